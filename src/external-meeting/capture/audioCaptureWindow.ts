@@ -37,12 +37,12 @@ type Phase = keyof typeof PHASE_TIMEOUTS_MS;
 /** One call of `prepare` or `start`, until the next one or `stop`. */
 interface Boot extends CaptureCallbacks {
   readonly cancellation: PromiseWithResolvers<never>;
-  hasSettled: boolean;
+  hasBootSettled: boolean;
   /** Reported by the page before the boot has settled. */
-  pageError?: string;
+  bootStartupError?: string;
   /** Why the main process refused the system audio. More specific than the page's own error. */
-  refusal?: string;
-  hasReportedFailure: boolean;
+  displayMediaFailureReason?: string;
+  hasReportedRuntimeFailure: boolean;
 }
 
 const createNotRunningError = () => new Error("Audio capture window is not running");
@@ -59,7 +59,7 @@ export class AudioCaptureWindow {
   #latestCall = {};
   #boot: Boot | undefined;
   #isPrepared = false;
-  #activeStop: Promise<void> | undefined;
+  #activeStopPromise: Promise<void> | undefined;
   #stopError: string | undefined;
 
   /** `onAuthExpired` is called when the service needs a new token. Answer with `reauthenticate`. */
@@ -108,7 +108,7 @@ export class AudioCaptureWindow {
 
   /** A pause closes the microphone. Resolves once the page has paused, or the service receives audio again. */
   async setPaused(isPaused: boolean): Promise<void> {
-    if (this.#activeStop) throw createNotRunningError();
+    if (this.#activeStopPromise) throw createNotRunningError();
     await withPromiseTimeout(
       this.#call("setPaused", isPaused),
       CAPTURE_PAUSE_CHANGE_TIMEOUT_MS,
@@ -129,17 +129,17 @@ export class AudioCaptureWindow {
     this.#boot?.cancellation.reject(createCaptureCancelledError());
     this.#boot = undefined;
     this.#isPrepared = false;
-    this.#activeStop ??= this.#drain(drainLimitMs).finally(() => {
-      this.#activeStop = undefined;
+    this.#activeStopPromise ??= this.#drain(drainLimitMs).finally(() => {
+      this.#activeStopPromise = undefined;
     });
-    return this.#activeStop;
+    return this.#activeStopPromise;
   }
 
   async #run(phase: Phase, config: object, callbacks: CaptureCallbacks): Promise<unknown> {
     const isReused = phase === "start" && this.isReadyToStart();
     const call = {};
     this.#latestCall = call;
-    if (!isReused && (this.#activeStop || this.#page?.isAlive)) {
+    if (!isReused && (this.#activeStopPromise || this.#page?.isAlive)) {
       // The failure of an earlier capture has been logged.
       await this.#close().catch(() => {});
       if (this.#latestCall !== call) throw createCaptureCancelledError();
@@ -147,8 +147,8 @@ export class AudioCaptureWindow {
     const boot: Boot = {
       ...callbacks,
       cancellation: Promise.withResolvers(),
-      hasSettled: false,
-      hasReportedFailure: false,
+      hasBootSettled: false,
+      hasReportedRuntimeFailure: false,
     };
     boot.cancellation.promise.catch(() => {});
     this.#boot = boot;
@@ -159,7 +159,7 @@ export class AudioCaptureWindow {
         if (!isAllowed) throw new Error("Microphone permission denied");
       }
       if (!isReused) await this.#openPage(boot);
-      return await this.#runPhase(phase, config, boot);
+      return await this.#runCapturePhase(phase, config, boot);
     } catch (error) {
       throw await this.#failBoot(phase, boot, error);
     }
@@ -189,7 +189,7 @@ export class AudioCaptureWindow {
     });
     this.#page = page;
     this.#receiveMessages(page);
-    this.#watchPage(page);
+    this.#watchCaptureWindowLifecycle(page);
     this.#provideSystemAudio(page);
     page.window.setIgnoreMouseEvents(true);
     page.window.excludedFromShownWindowsMenu = true;
@@ -197,7 +197,7 @@ export class AudioCaptureWindow {
     page.window.showInactive();
     captureLog("Capture window created");
     await withPromiseTimeout(
-      page.untilExit(page.load(), createCaptureCancelledError),
+      page.runUntilPageGone(page.load(), createCaptureCancelledError),
       PAGE_LOAD_TIMEOUT_MS,
       "Audio capture page timed out while loading",
     );
@@ -205,7 +205,7 @@ export class AudioCaptureWindow {
     captureLog("Capture page loaded");
   }
 
-  async #runPhase(phase: Phase, config: object, boot: Boot): Promise<unknown> {
+  async #runCapturePhase(phase: Phase, config: object, boot: Boot): Promise<unknown> {
     const page = this.#getPage(boot);
     if (phase === "start") this.#isPrepared = false;
     captureLog(`Capture ${phase} started`);
@@ -218,15 +218,15 @@ export class AudioCaptureWindow {
         ? createCaptureCancelledError()
         : new Error(`Audio capture process exited unexpectedly (${reason}) during startup`);
     const outcome = await withPromiseTimeout(
-      Promise.race([boot.cancellation.promise, page.untilExit(page.execute(script), createExitError)]),
+      Promise.race([boot.cancellation.promise, page.runUntilPageGone(page.execute(script), createExitError)]),
       PHASE_TIMEOUTS_MS[phase],
       `Audio capture ${phase} timed out; check capture permissions and try again`,
     );
     this.#getPage(boot);
     const { ok, value, error } = isRecord(outcome) ? outcome : {};
-    if (ok !== true) boot.pageError ??= String(error).slice(0, MAX_PAGE_ERROR_LENGTH);
-    boot.hasSettled = true;
-    if (boot.pageError !== undefined) throw new Error(boot.pageError);
+    if (ok !== true) boot.bootStartupError ??= String(error).slice(0, MAX_PAGE_ERROR_LENGTH);
+    boot.hasBootSettled = true;
+    if (boot.bootStartupError !== undefined) throw new Error(boot.bootStartupError);
     if (phase === "prepare") this.#isPrepared = true;
     captureLog(`Capture ${phase} completed`);
     return value;
@@ -236,7 +236,7 @@ export class AudioCaptureWindow {
   async #failBoot(phase: Phase, boot: Boot, error: unknown): Promise<Error> {
     // The call that replaced this boot has already closed the window.
     if (this.#boot !== boot) return createCaptureCancelledError();
-    const reported = boot.refusal ?? boot.pageError;
+    const reported = boot.displayMediaFailureReason ?? boot.bootStartupError;
     const failure = reported === undefined ? toError(error) : new Error(reported);
     if (failure.name !== "AbortError") captureLogError(`Capture ${phase} failed:`, failure);
     await this.#close().catch(() => {});
@@ -280,25 +280,25 @@ export class AudioCaptureWindow {
 
   #handleCaptureError(message: string): void {
     const boot = this.#boot;
-    const effective = boot?.refusal ?? message;
+    const effective = boot?.displayMediaFailureReason ?? message;
     captureLogError("Capture error:", effective);
     if (!boot) {
       this.#stopError ??= effective;
-    } else if (boot.hasSettled) {
-      boot.refusal = undefined;
+    } else if (boot.hasBootSettled) {
+      boot.displayMediaFailureReason = undefined;
       boot.onError(effective);
     } else {
-      boot.pageError = effective;
+      boot.bootStartupError = effective;
     }
   }
 
   /** Reports if the page can no longer capture. Audio that it held may be lost. */
-  #watchPage(page: CapturePage): void {
+  #watchCaptureWindowLifecycle(page: CapturePage): void {
     const { window, contents } = page;
     const fail = (message: string) => {
       const boot = this.#boot;
-      if (!boot || boot.hasReportedFailure || this.#page !== page) return;
-      boot.hasReportedFailure = true;
+      if (!boot || boot.hasReportedRuntimeFailure || this.#page !== page) return;
+      boot.hasReportedRuntimeFailure = true;
       captureLogError(message);
       boot.onError(message);
     };
@@ -325,21 +325,21 @@ export class AudioCaptureWindow {
   }
 
   #provideSystemAudio(page: CapturePage): void {
-    const answer = async (request: Parameters<typeof chooseSystemAudioSource>[0]) => {
+    const handleDisplayMediaRequest = async (request: Parameters<typeof chooseSystemAudioSource>[0]) => {
       const boot = this.#boot;
       try {
         const streams = await chooseSystemAudioSource(request, page.contents);
         return boot && this.#boot === boot ? streams : null;
       } catch (error) {
         captureLogError("System audio refused:", error);
-        if (boot) boot.refusal ??= getErrorMessage(error);
+        if (boot) boot.displayMediaFailureReason ??= getErrorMessage(error);
         return null;
       }
     };
     getCaptureSession().setDisplayMediaRequestHandler(
       // Electron's types do not know that `null` refuses a request. An empty object would make it throw.
       (request, respond) =>
-        void answer(request)
+        void handleDisplayMediaRequest(request)
           .then((streams) => respond(streams as never))
           .catch((error) => captureLogError("Failed to answer the request for system audio:", error)),
       { useSystemPicker: false },
@@ -354,7 +354,7 @@ export class AudioCaptureWindow {
       if (!globalThis.audioCapture?.${method}) throw new Error("Audio capture bridge is unavailable");
       await globalThis.audioCapture.${method}(${JSON.stringify(argument)});
     })()`;
-    await page.untilExit(page.execute(script), createNotRunningError);
+    await page.runUntilPageGone(page.execute(script), createNotRunningError);
   }
 
   async #drain(limitMs: number): Promise<void> {
@@ -375,7 +375,7 @@ export class AudioCaptureWindow {
       const createExitError = (reason: string) =>
         new Error(`Audio capture process exited unexpectedly (${reason}) before its PCM tail was sent.`);
       await withAwakeTimeout(
-        page.untilExit(page.execute(script), createExitError),
+        page.runUntilPageGone(page.execute(script), createExitError),
         limitMs,
         "Audio capture PCM tail did not finish its bounded drain.",
       );

@@ -122,7 +122,10 @@ export class CapturePage {
    * Settles like `work`, or rejects once the page goes away, when Electron would never settle it. The reason is
    * "destroyed", or why the page's process ended.
    */
-  untilExit<Result>(work: Promise<Result>, createExitError: (reason: string) => Error): Promise<Result> {
+  runUntilPageGone<Result>(
+    work: Promise<Result>,
+    createExitError: (reason: string) => Error,
+  ): Promise<Result> {
     const exited = this.#exit.promise.then((reason) => {
       throw createExitError(reason);
     });

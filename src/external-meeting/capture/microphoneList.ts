@@ -40,7 +40,7 @@ async function readMicrophones(): Promise<MicrophoneDevice[]> {
       .load()
       .then(() => page.execute("globalThis.audioCapture?.enumerateMicrophones() ?? []"));
     const devices = await withPromiseTimeout(
-      Promise.race([hung.promise, page.untilExit(listed, createExitError)]),
+      Promise.race([hung.promise, page.runUntilPageGone(listed, createExitError)]),
       MICROPHONE_ENUMERATION_TIMEOUT_MS,
       "Microphone enumeration timed out",
     );

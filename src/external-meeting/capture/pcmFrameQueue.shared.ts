@@ -93,7 +93,7 @@ export class PcmFrameQueue {
   }
 
   /** Drops the frames that end at or before `byteEnd`, which the service names when a connection is ready. */
-  commit(byteEnd: number): void {
+  reconcileCommittedOffset(byteEnd: number): void {
     if (byteEnd < this.#committedByteEnd || byteEnd > this.#sentByteEnd) {
       throw new Error("invalid committed PCM watermark");
     }
@@ -122,7 +122,7 @@ export class PcmFrameQueue {
       byteEnd <= this.#sentByteEnd &&
       this.#frames.some((frame) => frame.byteEnd === byteEnd && frame.sequence === sequence);
     if (!isSentFrame) throw new Error("non-contiguous PCM ACK");
-    this.commit(byteEnd);
+    this.reconcileCommittedOffset(byteEnd);
     return true;
   }
 
@@ -130,7 +130,7 @@ export class PcmFrameQueue {
    * Sets the largest payload that the service accepts, and cuts waiting frames that exceed it. `generation` is
    * the current connection, on which such a frame must not have been sent yet.
    */
-  limitFrames(maxPcmBytes: number, generation: number): void {
+  reframePendingPcm(maxPcmBytes: number, generation: number): void {
     const first = this.#frames.findIndex(({ payload }) => payload.byteLength > maxPcmBytes);
     this.#maxPcmBytes = maxPcmBytes;
     if (first === -1) return;

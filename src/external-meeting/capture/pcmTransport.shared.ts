@@ -106,18 +106,18 @@ export class PcmTransport {
 
   #socket: PcmSocket | undefined;
   /** The number of the current connection. */
-  #generation = 0;
+  #connectGeneration = 0;
   /** The state of the current connection. Audio is sent only while it is "accepted". */
   #authentication: "none" | "pending" | "accepted" = "none";
   #drainSentGeneration = 0;
   #reconnectAttempt = 0;
-  #expiredTokenReconnects = 0;
+  #authExpiredReconnectAttempt = 0;
 
-  #accessToken: string;
+  #latestAccessToken: string;
   /** Counts the tokens, so that a ready message can be matched to the token that it answers. */
-  #tokenEpoch = 1;
-  #sentTokenEpoch = 0;
-  #acceptedTokenEpoch = 0;
+  #latestTokenEpoch = 1;
+  #authSentEpoch = 0;
+  #ackedTokenEpoch = 0;
   readonly #tokenWaiters = new Set<TokenWaiter>();
 
   #reconnectTimer: Timer | undefined;
@@ -132,7 +132,7 @@ export class PcmTransport {
 
   constructor(config: PcmTransportConfig) {
     this.#config = config;
-    this.#accessToken = config.accessToken;
+    this.#latestAccessToken = config.accessToken;
     // The failure is also passed to `onFatal`, so nobody has to await the first ready message.
     this.#firstReady.promise.catch(() => {});
   }
@@ -164,14 +164,14 @@ export class PcmTransport {
   reauthenticate(accessToken: string): Promise<void> {
     if (!accessToken) return Promise.reject(new Error("Transcription token is empty"));
     if (this.#hasEnded) return Promise.reject(this.#refusal);
-    if (accessToken !== this.#accessToken) {
-      this.#accessToken = accessToken;
-      this.#tokenEpoch += 1;
-    } else if (this.#acceptedTokenEpoch === this.#tokenEpoch) {
+    if (accessToken !== this.#latestAccessToken) {
+      this.#latestAccessToken = accessToken;
+      this.#latestTokenEpoch += 1;
+    } else if (this.#ackedTokenEpoch === this.#latestTokenEpoch) {
       return Promise.resolve();
     }
     const accepted = this.#waitForToken();
-    if (this.#socket) this.#authenticate();
+    if (this.#socket) this.#sendAuthentication();
     else if (this.#hasStarted) this.#scheduleReconnect();
     return accepted;
   }
@@ -219,7 +219,7 @@ export class PcmTransport {
 
   #connect(): void {
     if (this.#hasEnded || this.#socket || this.#reconnectTimer !== undefined) return;
-    this.#generation += 1;
+    this.#connectGeneration += 1;
     this.#report(this.#reconnectAttempt === 0 ? "connecting" : "reconnecting");
     let socket: PcmSocket;
     try {
@@ -231,7 +231,7 @@ export class PcmTransport {
     }
     this.#socket = socket;
     this.#forgetConnectionState();
-    socket.onopen = () => this.#authenticate();
+    socket.onopen = () => this.#sendAuthentication();
     socket.onmessage = ({ data }) => this.#handleMessage(data);
     socket.onclose = ({ code, reason }) => this.#handleClose(code, reason);
     socket.onerror = () => this.#config.onSocketError?.();
@@ -267,10 +267,10 @@ export class PcmTransport {
       this.#scheduleReconnect();
     } else if (!EXPIRED_TOKEN_REASON.test(reason)) {
       this.#fail("transcription authorization was rejected");
-    } else if (this.#expiredTokenReconnects === MAX_AUTH_EXPIRED_RECONNECTS) {
+    } else if (this.#authExpiredReconnectAttempt === MAX_AUTH_EXPIRED_RECONNECTS) {
       this.#fail("transcription authorization expired and could not be renewed");
     } else {
-      this.#expiredTokenReconnects += 1;
+      this.#authExpiredReconnectAttempt += 1;
       this.#scheduleReconnect(AUTH_EXPIRED_RECONNECT_DELAY_MS);
       this.#config.onAuthExpired?.();
     }
@@ -292,7 +292,7 @@ export class PcmTransport {
   }
 
   /** Drops the connection, if there is one, and opens another. */
-  #reconnect(reason: string): void {
+  #closeForReconnect(reason: string): void {
     this.#closeSocket(RECONNECT_CLOSE_CODE, reason);
     this.#forgetConnectionState();
     this.#scheduleReconnect();
@@ -320,17 +320,17 @@ export class PcmTransport {
       this.#socket!.send(message);
       return true;
     } catch {
-      this.#reconnect(failure);
+      this.#closeForReconnect(failure);
       return false;
     }
   }
 
   /** Pauses sending until the service has answered. */
-  #authenticate(): void {
+  #sendAuthentication(): void {
     if (!this.#isOpen() || this.#authentication === "pending") return;
     this.#authentication = "pending";
-    this.#sentTokenEpoch = this.#tokenEpoch;
-    const data = { token: this.#accessToken, user_id: this.#config.userId };
+    this.#authSentEpoch = this.#latestTokenEpoch;
+    const data = { token: this.#latestAccessToken, user_id: this.#config.userId };
     this.#send(JSON.stringify({ type: "authenticate", data }), "authentication send failed");
   }
 
@@ -341,12 +341,12 @@ export class PcmTransport {
       const limit = inSeconds(TOKEN_ROTATION_TIMEOUT_MS);
       reject(this.#createError(`token rotation was not acknowledged within ${limit}`));
     }, TOKEN_ROTATION_TIMEOUT_MS);
-    const waiter: TokenWaiter = { epoch: this.#tokenEpoch, timeout, resolve, reject };
+    const waiter: TokenWaiter = { epoch: this.#latestTokenEpoch, timeout, resolve, reject };
     this.#tokenWaiters.add(waiter);
     return promise;
   }
 
-  #settleTokenWaiters(settle: (waiter: TokenWaiter) => void, epoch = this.#tokenEpoch): void {
+  #settleTokenWaiters(settle: (waiter: TokenWaiter) => void, epoch = this.#latestTokenEpoch): void {
     for (const waiter of this.#tokenWaiters) {
       if (waiter.epoch > epoch) continue;
       clearTimeout(waiter.timeout);
@@ -393,18 +393,18 @@ export class PcmTransport {
     ) {
       throw new Error("invalid ready contract");
     }
-    this.#frames.commit(committedByteEnd);
-    this.#frames.limitFrames(maxPcmBytes - (maxPcmBytes % 2), this.#generation);
+    this.#frames.reconcileCommittedOffset(committedByteEnd);
+    this.#frames.reframePendingPcm(maxPcmBytes - (maxPcmBytes % 2), this.#connectGeneration);
 
     this.#authentication = "accepted";
-    this.#acceptedTokenEpoch = this.#sentTokenEpoch;
-    this.#settleTokenWaiters(({ resolve }) => resolve(), this.#acceptedTokenEpoch);
-    if (this.#tokenEpoch > this.#acceptedTokenEpoch) {
-      this.#authenticate();
+    this.#ackedTokenEpoch = this.#authSentEpoch;
+    this.#settleTokenWaiters(({ resolve }) => resolve(), this.#ackedTokenEpoch);
+    if (this.#latestTokenEpoch > this.#ackedTokenEpoch) {
+      this.#sendAuthentication();
       return;
     }
     this.#reconnectAttempt = 0;
-    this.#expiredTokenReconnects = 0;
+    this.#authExpiredReconnectAttempt = 0;
     this.#report(this.#drain ? "draining" : "connected");
     this.#readyDeadline = Number.POSITIVE_INFINITY;
     this.#firstReady.resolve();
@@ -431,32 +431,33 @@ export class PcmTransport {
 
   #handleServerError({ error, committed_byte_end }: MessageData): void {
     if (isValidOffset(committed_byte_end) && committed_byte_end >= this.#frames.committedByteEnd) {
-      this.#frames.commit(committed_byte_end);
+      this.#frames.reconcileCommittedOffset(committed_byte_end);
     }
     const key = isRecord(error) && typeof error.key === "string" ? error.key : "TRANSCRIPTION_ERROR";
     if (FATAL_TRANSCRIPTION_ERROR_KEYS.includes(key) || FATAL_TRANSCRIPTION_ERROR_PREFIX.test(key)) {
       throw new Error(`transcription integrity stopped (${key})`);
     }
-    this.#reconnect("transcription service retry requested");
+    this.#closeForReconnect("transcription service retry requested");
   }
 
   /** Sends what the connection takes, and asks for the drain once everything is committed. */
   #pump(): void {
     this.#guard(() => {
       if (this.#authentication !== "accepted" || !this.#isOpen()) return;
-      for (const frame of this.#frames.getUnsent(this.#generation)) {
+      for (const frame of this.#frames.getUnsent(this.#connectGeneration)) {
         if (this.#socket!.bufferedAmount >= SOCKET_HIGH_WATER_BYTES) break;
         if (!this.#send(encodePcmFrame(frame), "PCM send failed")) return;
-        this.#frames.markSent(frame, this.#generation, this.#now);
+        this.#frames.markSent(frame, this.#connectGeneration, this.#now);
       }
       this.#requestDrain();
     });
   }
 
   #requestDrain(): void {
-    const isDue = this.#drain && this.#frames.isEmpty && this.#drainSentGeneration !== this.#generation;
+    const isDue =
+      this.#drain && this.#frames.isEmpty && this.#drainSentGeneration !== this.#connectGeneration;
     if (!isDue) return;
-    this.#drainSentGeneration = this.#generation;
+    this.#drainSentGeneration = this.#connectGeneration;
     const data = { session_id: this.#config.sessionId, final_byte_end: this.#frames.byteEnd };
     this.#send(JSON.stringify({ type: "transcribe:drain", data }), "drain request failed");
   }
@@ -471,8 +472,8 @@ export class PcmTransport {
       this.#fail(`transcription audio did not drain within ${inSeconds(DRAIN_TIMEOUT_MS)}`);
     } else if (oldest && now - oldest.createdAt > MAX_UNACKNOWLEDGED_AUDIO_MS) {
       this.#fail(`unacknowledged transcription audio exceeded ${inSeconds(MAX_UNACKNOWLEDGED_AUDIO_MS)}`);
-    } else if (oldest?.sentGeneration === this.#generation && now - oldest.sentAt > ACK_STALL_MS) {
-      this.#reconnect("PCM acknowledgement stalled");
+    } else if (oldest?.sentGeneration === this.#connectGeneration && now - oldest.sentAt > ACK_STALL_MS) {
+      this.#closeForReconnect("PCM acknowledgement stalled");
     } else {
       this.#pump();
     }

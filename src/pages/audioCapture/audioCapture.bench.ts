@@ -34,7 +34,7 @@ function captureMinute(sampleRate: number): number {
       encodePcmFrame(frame);
       frames.markSent(frame, 1, 0);
     }
-    frames.commit(frames.byteEnd);
+    frames.reconcileCommittedOffset(frames.byteEnd);
   }
   return performance.now() - start;
 }

@@ -21,56 +21,57 @@ const SOURCE_PREFIX = /^(?:mic|system):/;
 
 /** A later `prepare`, `start` or `stop` takes the place of an earlier one that is still opening its sources. */
 class AudioCapture {
-  #acquisition = 0;
-  #prepared: OpenedSources | undefined;
-  #session: CaptureSession | undefined;
+  #acquisitionEpoch = 0;
+  #preparedSources: OpenedSources | undefined;
+  #currentCapture: CaptureSession | undefined;
 
   /** Returns a function that throws once another call has taken this one's place. */
   readonly #watchAcquisition = (): (() => void) => {
-    const acquisition = this.#acquisition;
+    const epoch = this.#acquisitionEpoch;
     return () => {
-      if (acquisition !== this.#acquisition) {
+      if (epoch !== this.#acquisitionEpoch) {
         throw createAbortError("Audio capture acquisition was cancelled");
       }
     };
   };
 
   #beginAcquisition(): () => void {
-    this.#acquisition += 1;
+    this.#acquisitionEpoch += 1;
     return this.#watchAcquisition();
   }
 
   #takePrepared(): OpenedSources | undefined {
-    const prepared = this.#prepared;
-    this.#prepared = undefined;
+    const prepared = this.#preparedSources;
+    this.#preparedSources = undefined;
     return prepared;
   }
 
   async prepare(config: AudioCapturePrepareConfig): Promise<PreparedMicrophone> {
     const assertWanted = this.#beginAcquisition();
-    const acquisition = this.#acquisition;
+    const epoch = this.#acquisitionEpoch;
     stopStreams(this.#takePrepared()?.streams);
     try {
-      this.#prepared = await openCaptureSources(config, assertWanted);
+      this.#preparedSources = await openCaptureSources(config, assertWanted);
     } catch (error) {
       const text = describeError(error);
-      if (acquisition === this.#acquisition) captureMessages.sendError(text);
+      if (epoch === this.#acquisitionEpoch) captureMessages.sendError(text);
       throw new Error(text);
     }
     captureMessages.sendStatus("all", "prepared");
-    return this.#prepared.microphone;
+    return this.#preparedSources.microphone;
   }
 
   async start(config: AudioCaptureStartConfig): Promise<void> {
     const assertWanted = this.#beginAcquisition();
-    const previous = this.#session;
-    if (previous) await this.#release(previous, previous.tearDown({ shouldDrain: false })).catch(() => {});
+    const previous = this.#currentCapture;
+    if (previous)
+      await this.#release(previous, previous.teardownCapture({ shouldDrain: false })).catch(() => {});
     assertWanted();
     const session: CaptureSession = new CaptureSession(config, {
-      isCurrent: () => this.#session === session,
+      isCurrent: () => this.#currentCapture === session,
       watchAcquisition: this.#watchAcquisition,
     });
-    this.#session = session;
+    this.#currentCapture = session;
     try {
       const { streams } = this.#takePrepared() ?? (await openCaptureSources(config, assertWanted));
       await session.begin(streams);
@@ -79,16 +80,16 @@ class AudioCapture {
       if (session.isStopRequested) throw new Error(START_CANCELLED);
       throw await this.#failStart(session, error);
     }
-    if (this.#session === session) captureMessages.sendStatus("all", "started");
+    if (this.#currentCapture === session) captureMessages.sendStatus("all", "started");
   }
 
   async #failStart(session: CaptureSession, error: unknown): Promise<Error> {
     logger.error("[AudioCapture] startup FAILED:", error);
     const { name, message } = summarizeError(error);
     const text = `${SOURCE_PREFIX.test(message) ? "" : "Audio capture failed: "}${name}: ${message}`;
-    const isCurrent = this.#session === session;
-    if (isCurrent && !session.hasFailed) captureMessages.sendError(text);
-    await this.#release(session, session.tearDown({ shouldDrain: isCurrent })).catch((failure) =>
+    const isCurrent = this.#currentCapture === session;
+    if (isCurrent && !session.hasReportedFatalCaptureError) captureMessages.sendError(text);
+    await this.#release(session, session.teardownCapture({ shouldDrain: isCurrent })).catch((failure) =>
       logger.warn("[AudioCapture] startup cleanup failed:", failure),
     );
     return new Error(text);
@@ -97,11 +98,11 @@ class AudioCapture {
   async stop(): Promise<void> {
     this.#beginAcquisition();
     stopStreams(this.#takePrepared()?.streams);
-    const session = this.#session;
+    const session = this.#currentCapture;
     try {
       if (session) await this.#release(session, session.stop());
     } finally {
-      if (!this.#session) captureMessages.sendStatus("all", "stopped");
+      if (!this.#currentCapture) captureMessages.sendStatus("all", "stopped");
     }
   }
 
@@ -109,18 +110,18 @@ class AudioCapture {
     try {
       await ended;
     } finally {
-      if (this.#session === session) this.#session = undefined;
+      if (this.#currentCapture === session) this.#currentCapture = undefined;
     }
   }
 
   async setPaused(isPaused: boolean): Promise<void> {
-    if (!this.#session?.isRunning) throw new Error(NOT_RUNNING);
-    await this.#session.setPaused(isPaused);
+    if (!this.#currentCapture?.isRunning) throw new Error(NOT_RUNNING);
+    await this.#currentCapture.setPaused(isPaused);
   }
 
   async reauthenticate(accessToken: string): Promise<void> {
-    if (!this.#session || !accessToken) throw new Error(NOT_RUNNING);
-    await this.#session.reauthenticate(accessToken);
+    if (!this.#currentCapture || !accessToken) throw new Error(NOT_RUNNING);
+    await this.#currentCapture.reauthenticate(accessToken);
   }
 }
 

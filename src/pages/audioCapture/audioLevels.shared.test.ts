@@ -25,8 +25,8 @@ test("sends the microphone's level in steps and often, and the system's as it is
   ];
   for (const [time, value] of steps) {
     now = time;
-    levels.report("mic", play(value));
-    levels.report("system", play(value));
+    levels.reportAudioLevel("mic", play(value));
+    levels.reportAudioLevel("system", play(value));
   }
   assert.deepEqual(sent, ["0 mic 0.45", "0 system 0.51", "500 mic 0.45", "600 mic 0.00", "1200 system 0.00"]);
   levels.reset("mic", "system");

@@ -34,16 +34,20 @@ interface AudioLevelFeed {
 /** Sends each source's level, the microphone's often enough for a meter, the system's to notice silence. */
 export class AudioLevels {
   readonly #send: (source: CaptureSource, level: number) => void;
-  readonly #feeds = new Map<CaptureSource, AudioLevelFeed>();
+  readonly #audioLevelFeeds = new Map<CaptureSource, AudioLevelFeed>();
 
   constructor(send: (source: CaptureSource, level: number) => void) {
     this.#send = send;
   }
 
-  report(source: CaptureSource, samples: Float32Array): void {
+  reportAudioLevel(source: CaptureSource, samples: Float32Array): void {
     const now = performance.now();
-    const feed = this.#feeds.get(source) ?? { checkedAt: -Infinity, sentAt: -Infinity, level: null };
-    this.#feeds.set(source, feed);
+    const feed = this.#audioLevelFeeds.get(source) ?? {
+      checkedAt: -Infinity,
+      sentAt: -Infinity,
+      level: null,
+    };
+    this.#audioLevelFeeds.set(source, feed);
     const isMicrophone = source === "mic";
     const interval = isMicrophone ? MIC_LEVEL_INTERVAL_MS : SYSTEM_LEVEL_INTERVAL_MS;
     if (now - feed.checkedAt < interval) return;
@@ -64,7 +68,7 @@ export class AudioLevels {
   /** Reports silence immediately. */
   reset(...sources: CaptureSource[]): void {
     for (const source of sources) {
-      this.#feeds.delete(source);
+      this.#audioLevelFeeds.delete(source);
       this.#send(source, 0);
     }
   }

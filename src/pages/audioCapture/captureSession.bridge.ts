@@ -19,7 +19,7 @@ import {
 } from "./captureSources.bridge.ts";
 import { isPermissionError, openPreferredMicrophone, stopStream } from "./microphones.bridge.ts";
 import { OutputWatch } from "./outputWatch.bridge.ts";
-import { SourceEndedError, SourceReader } from "./sourceReader.bridge.ts";
+import { SourceEndedError, SourceLoop } from "./sourceLoop.bridge.ts";
 
 const logger = createLogger("external-meeting/audio-capture-bridge");
 
@@ -50,8 +50,8 @@ export class CaptureSession {
   #streams: Partial<CaptureStreams> = {};
   #transports: Partial<Record<CaptureSource, PcmTransport>> = {};
   readonly #reopens: Record<CaptureSource, number> = { mic: 0, system: 0 };
-  readonly #readers = new Set<SourceReader>();
-  readonly #readerTasks = new Set<Promise<void>>();
+  readonly #loops = new Set<SourceLoop>();
+  readonly #captureTasks = new Set<Promise<void>>();
   readonly #levels: AudioLevels;
   /** Resolves when the streams are closed. */
   #closing = Promise.withResolvers<void>();
@@ -60,15 +60,15 @@ export class CaptureSession {
   #isHalted = false;
   /** Both sources were accepted by the service. */
   #isStreaming = false;
-  #hasFailed = false;
+  #hasReportedFatalCaptureError = false;
   readonly #stopRequest = Promise.withResolvers<never>();
   #isStopRequested = false;
   #shouldDrainTail = false;
-  readonly #tailErrors: unknown[] = [];
+  readonly #integrityErrors: unknown[] = [];
 
   #isPaused = false;
-  /** Called by a reader when it has sent everything from before the pause. */
-  readonly #pauseListeners = new Map<CaptureSource, () => void>();
+  /** Called by a read loop when it has sent everything from before the pause. */
+  readonly #pauseWaiters = new Map<CaptureSource, () => void>();
   #pauseDrain: Promise<void> | undefined;
   /** Transports that are still sending audio from before the pause. */
   #pausedTransports: readonly PcmTransport[] = [];
@@ -93,8 +93,8 @@ export class CaptureSession {
   }
 
   /** The failure has been reported to the main process. */
-  get hasFailed(): boolean {
-    return this.#hasFailed;
+  get hasReportedFatalCaptureError(): boolean {
+    return this.#hasReportedFatalCaptureError;
   }
 
   /** Resolves once the service accepts both sources. Audio from before that is kept and sent. */
@@ -147,45 +147,45 @@ export class CaptureSession {
       onAuthExpired: () => ifCurrent(captureMessages.sendAuthExpired),
       onFatal: (error) => {
         // A transport that still drains after a pause has been replaced. The pause reports its failure.
-        if (this.#transports[source] === transport) this.fail(source, error);
+        if (this.#transports[source] === transport) this.stopForIntegrityFailure(source, error);
       },
     });
     return transport;
   }
 
   #startReading(source: CaptureSource): void {
-    const task: Promise<void> = this.#readSource(source).finally(() => this.#readerTasks.delete(task));
-    this.#readerTasks.add(task);
+    const task: Promise<void> = this.#readSource(source).finally(() => this.#captureTasks.delete(task));
+    this.#captureTasks.add(task);
   }
 
   /** Sends a source's audio until it is no longer needed, over as many streams as it takes. */
   async #readSource(source: CaptureSource): Promise<void> {
     for (let stream = this.#streams[source]; stream; stream = this.#streams[source]) {
       const current = stream;
-      let reader: SourceReader | undefined;
+      let loop: SourceLoop | undefined;
       try {
-        reader = new SourceReader({
+        loop = new SourceLoop({
           source,
           stream,
           isActive: () => this.isRunning && this.#streams[source] === current,
           isPaused: () => this.#isPaused,
           shouldDrainTail: () => this.#shouldDrainTail,
           send: (pcm) => this.#transports[source]?.append(pcm),
-          reportLevel: (samples) => this.#levels.report(source, samples),
-          onPaused: () => this.#pauseListeners.get(source)?.(),
+          reportLevel: (samples) => this.#levels.reportAudioLevel(source, samples),
+          onPaused: () => this.#pauseWaiters.get(source)?.(),
         });
-        this.#readers.add(reader);
-        await reader.finished;
+        this.#loops.add(loop);
+        await loop.finished;
         return;
       } catch (error) {
         logger.error(`[AudioCapture] [${source}] stream rejected:`, error);
-        if (this.#isHalted) this.#tailErrors.push(error);
+        if (this.#isHalted) this.#integrityErrors.push(error);
         const isReopened = error instanceof SourceEndedError && (await this.#reopenLost(source, current));
         if (isReopened) continue;
-        if (this.#isNeeded(source, current)) this.fail(source, error);
+        if (this.#isNeeded(source, current)) this.stopForIntegrityFailure(source, error);
         return;
       } finally {
-        if (reader) this.#readers.delete(reader);
+        if (loop) this.#loops.delete(loop);
       }
     }
   }
@@ -223,7 +223,7 @@ export class CaptureSession {
     const { system } = this.#streams;
     if (!system) return;
     try {
-      // The old stream's reader ends by itself.
+      // The old stream's read loop ends by itself.
       if (await this.#reopen("system", system)) this.#startReading("system");
     } catch (error) {
       logger.warn("[AudioCapture] Could not follow the system audio output:", error);
@@ -256,18 +256,18 @@ export class CaptureSession {
    * Ends the capture because audio would be lost, and leaves it to the main process to stop it. Once streaming,
    * the other source's transport stays, so that stopping can still send what it holds.
    */
-  fail(label: CaptureSource | "all", error: unknown): void {
-    if (!this.isRunning || this.#hasFailed) return;
-    this.#hasFailed = true;
+  stopForIntegrityFailure(label: CaptureSource | "all", error: unknown): void {
+    if (!this.isRunning || this.#hasReportedFatalCaptureError) return;
+    this.#hasReportedFatalCaptureError = true;
     logger.error(`[AudioCapture] [${label}] fatal integrity stop:`, error);
-    this.#halt();
+    this.#haltCapture();
     for (const source of SOURCES) {
       if (!this.#isStreaming || label === "all" || label === source) this.#transports[source]?.abort();
     }
     captureMessages.sendError(`${label}: transcription integrity stopped: ${summarizeError(error).message}`);
   }
 
-  #halt(): void {
+  #haltCapture(): void {
     this.#isHalted = true;
     this.#closeStreams();
   }
@@ -275,7 +275,7 @@ export class CaptureSession {
   #closeStreams(): void {
     this.#closing.resolve();
     this.#output.stop();
-    for (const reader of this.#readers) reader.cancel();
+    for (const loop of this.#loops) loop.cancel();
     stopStreams(this.#streams);
   }
 
@@ -286,11 +286,11 @@ export class CaptureSession {
   async #pause(): Promise<void> {
     this.#levels.reset(...SOURCES);
     const noticed = SOURCES.map(
-      (source) => new Promise<void>((resolve) => this.#pauseListeners.set(source, resolve)),
+      (source) => new Promise<void>((resolve) => this.#pauseWaiters.set(source, resolve)),
     );
     this.#isPaused = true;
     await Promise.race([Promise.all(noticed), sleep(PAUSE_SETTLE_TIMEOUT_MS)]);
-    this.#pauseListeners.clear();
+    this.#pauseWaiters.clear();
     if (!this.isRunning) return;
 
     const transports = Object.values(this.#transports);
@@ -322,7 +322,7 @@ export class CaptureSession {
     try {
       await this.#connect(streams);
     } catch (error) {
-      if (!this.#isStopRequested) this.fail("all", error);
+      if (!this.#isStopRequested) this.stopForIntegrityFailure("all", error);
       throw error;
     }
   }
@@ -351,22 +351,22 @@ export class CaptureSession {
   stop(): Promise<void> {
     this.#isStopRequested = true;
     this.#stopRequest.reject(new Error(START_CANCELLED));
-    return this.tearDown({ shouldDrain: true });
+    return this.teardownCapture({ shouldDrain: true });
   }
 
   /** Rejects with the first failure, but only after everything has been released. */
-  async tearDown({ shouldDrain }: { readonly shouldDrain: boolean }): Promise<void> {
+  async teardownCapture({ shouldDrain }: { readonly shouldDrain: boolean }): Promise<void> {
     this.#shouldDrainTail = shouldDrain;
-    this.#halt();
+    this.#haltCapture();
     this.#levels.reset(...SOURCES);
     const errors: unknown[] = [];
     const haveReadersEnded = await Promise.race([
-      Promise.all(this.#readerTasks).then(() => true),
+      Promise.all(this.#captureTasks).then(() => true),
       sleep(READER_STOP_TIMEOUT_MS),
     ]);
     if (!haveReadersEnded) errors.push(new Error("Audio capture readers did not stop in time"));
     await this.#pauseDrain;
-    errors.push(...this.#tailErrors.splice(0));
+    errors.push(...this.#integrityErrors.splice(0));
 
     const transports = Object.values(this.#transports);
     if (shouldDrain)

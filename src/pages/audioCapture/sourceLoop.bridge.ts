@@ -16,13 +16,13 @@ declare const MediaStreamTrackProcessor:
     }) => { readonly readable: ReadableStream<AudioData> })
   | undefined;
 
-export interface SourceReaderOptions {
+export interface SourceLoopOptions {
   readonly source: CaptureSource;
   readonly stream: MediaStream;
   /** True while the capture runs and reads this stream. */
   isActive(): boolean;
   isPaused(): boolean;
-  /** True if the last samples must be sent when the reader ends. */
+  /** True if the last samples must be sent when the loop ends. */
   shouldDrainTail(): boolean;
   send(pcm: Uint8Array): void;
   reportLevel(samples: Float32Array): void;
@@ -33,18 +33,18 @@ export interface SourceReaderOptions {
 /** The source went away while it was needed, for example because a microphone was unplugged. */
 export class SourceEndedError extends Error {}
 
-/** Turns a stream's audio into 48 kHz PCM until the stream ends, the capture stops, or the reader is cancelled. */
-export class SourceReader {
-  /** Rejects with a `SourceEndedError` or any other failure, but only while the reader is active. */
+/** Turns a stream's audio into 48 kHz PCM until the stream ends, the capture stops, or the loop is cancelled. */
+export class SourceLoop {
+  /** Rejects with a `SourceEndedError` or any other failure, but only while the loop is active. */
   readonly finished: Promise<void>;
-  readonly #options: SourceReaderOptions;
+  readonly #options: SourceLoopOptions;
   readonly #track: MediaStreamTrack;
   readonly #chunks: ReadableStreamDefaultReader<AudioData>;
   readonly #resampler = new Resampler48k();
   readonly #batcher = new PcmBatcher();
-  #hasSeenPause = false;
+  #isLoopPaused = false;
 
-  constructor(options: SourceReaderOptions) {
+  constructor(options: SourceLoopOptions) {
     const { source, stream } = options;
     const [track] = stream.getAudioTracks();
     if (!track) throw new Error(`${source}: no audio track in stream`);
@@ -58,21 +58,21 @@ export class SourceReader {
       track,
       maxBufferSize: MAX_BUFFERED_CHUNKS,
     }).readable.getReader();
-    this.finished = this.#run();
+    this.finished = this.#runSourceLoop();
   }
 
   cancel(): void {
     this.#chunks.cancel().catch((error) => logger.warn("[AudioCapture] A reader was not cancelled", error));
   }
 
-  async #run(): Promise<void> {
+  async #runSourceLoop(): Promise<void> {
     const { source, isActive, isPaused } = this.#options;
     try {
       while (isActive()) {
         const { done, value: chunk } = await this.#chunks.read();
         if (done) break;
         try {
-          if (isActive()) this.#process(chunk);
+          if (isActive()) this.#processAudioChunk(chunk);
         } finally {
           chunk.close();
         }
@@ -88,13 +88,13 @@ export class SourceReader {
     }
   }
 
-  #process(chunk: AudioChunk): void {
+  #processAudioChunk(chunk: AudioChunk): void {
     const { isPaused, onPaused, reportLevel, send } = this.#options;
     const samples = this.#resampler.process(downmixToMono(chunk), chunk.sampleRate);
     if (samples.length === 0) return;
     if (isPaused()) {
-      if (this.#hasSeenPause) return;
-      this.#hasSeenPause = true;
+      if (this.#isLoopPaused) return;
+      this.#isLoopPaused = true;
       send(this.#batcher.take());
       onPaused();
       return;

@@ -6,7 +6,7 @@ import { PcmTransport } from "../../external-meeting/capture/pcmTransport.shared
 import { TestStream, TestTrack, TestTrackProcessor } from "../../testing/media/testMicrophones.ts";
 import { TestSocket } from "../../testing/media/testTranscription.ts";
 import { flush } from "../../testing/testFetch.ts";
-import { SourceReader } from "./sourceReader.bridge.ts";
+import { SourceLoop } from "./sourceLoop.bridge.ts";
 
 Object.assign(globalThis, { MediaStreamTrackProcessor: TestTrackProcessor });
 
@@ -47,9 +47,9 @@ test("an hour of audio leaves nothing behind in memory", async (t) => {
 
   const track = new TestTrack("audio", "default");
   let isActive = true;
-  const reader = new SourceReader({
+  const loop = new SourceLoop({
     source: "mic",
-    stream: new TestStream(track) as unknown as ConstructorParameters<typeof SourceReader>[0]["stream"],
+    stream: new TestStream(track) as unknown as ConstructorParameters<typeof SourceLoop>[0]["stream"],
     isActive: () => isActive,
     isPaused: () => false,
     shouldDrainTail: () => false,
@@ -77,6 +77,6 @@ test("an hour of audio leaves nothing behind in memory", async (t) => {
   assert.equal(received, 62 * 60 * 96_000);
   assert.ok(growth < 2_000_000, `kept ${growth} of ${received} bytes`);
   isActive = false;
-  reader.cancel();
-  await reader.finished;
+  loop.cancel();
+  await loop.finished;
 });
