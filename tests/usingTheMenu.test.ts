@@ -8,8 +8,9 @@ import { createMenuDriver } from "./support/menus.ts";
 import { watchRootWindow } from "./support/rootWindow.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
+import { TIDEWATER } from "./support/workspaces/tabbedWorkspaces.ts";
 
-const [LARKSPUR, TIDEWATER] = [WORKSPACE_SERVERS[0]!, WORKSPACE_SERVERS[1]!];
+const LARKSPUR = WORKSPACE_SERVERS[0]!;
 
 // The tests share one application: each continues from the state that the previous one leaves.
 const application = await startSignedIn({ setsBadges: true }, [LARKSPUR, TIDEWATER]);
@@ -167,11 +168,12 @@ test("with a tray, Close hides the window, and the tray shows the badge and brin
   await waitForWindow({ visible: true, focused: true });
 });
 
-test("a hidden workspace is restored from the Workspaces menu", async () => {
+test("a hidden workspace is restored with its tabs from the Workspaces menu", async () => {
   const serverId = getServerId(TIDEWATER);
   await pickFromMenuOf(`.workspace-button[title^="${TIDEWATER.workspaceName}"]`, "Hide from Sidebar");
   await menu.pick(`restore:${serverId}`);
   await menu.waitForItem(serverId, { enabled: true });
+  await waitForTabs("chats/models, documents/tide-gauge, settings");
   assert.ok((await menu.list()).every(({ id }) => id !== "hiddenWorkspaces"));
 });
 

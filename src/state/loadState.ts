@@ -23,6 +23,7 @@ import {
   setLastSelectedServerUrl,
 } from "./settings/currentView.shared.ts";
 import { getPackagedSettings, loadUserDataOverriddenSettings } from "./settings/overriddenSettings.ts";
+import { rememberHiddenWorkspaces } from "./settings/removedWorkspaces.shared.ts";
 import { rootWindowStateAtom, seedPersistedAtoms, setRootWindowState } from "./settings/settings.shared.ts";
 import { keepOneBarVisible, lockOverriddenSettings } from "./settings/settingsPolicy.ts";
 import {
@@ -142,10 +143,11 @@ interface SavingOptions {
 }
 
 /**
- * Call after loading. Keeps the current view in sync with the workspaces and, if `allowWrites`, saves
- * changes.
+ * Call after loading. Keeps the current view in sync with the workspaces, remembers those that the user hides
+ * and, if `allowWrites`, saves changes.
  */
 export function watchAndPersistChanges({ allowWrites, onRepeatedFailure }: SavingOptions): void {
   installCurrentViewWiring();
+  rememberHiddenWorkspaces();
   if (allowWrites) saveEveryChange(onRepeatedFailure);
 }

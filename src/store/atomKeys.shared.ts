@@ -50,6 +50,7 @@ export const PERSISTED_ATOM_KEYS = [
   "isTrayIconEnabled",
   "isUpdatingEnabled",
   "lastSelectedServerUrl",
+  "removedWorkspaces",
   "rootWindowState",
   "skippedUpdateVersion",
   "stagedUpdateVersion",

@@ -3,6 +3,7 @@ import type { DesktopIpcResult } from "../../ipc/contracts.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { MAX_PALVIX_ACCESS_TOKEN_LENGTH } from "../../palvixProtocol/jsonWebTokens.shared.ts";
 import { assertAccountCanBeRemoved } from "../../state/accountActions.ts";
+import { rememberWorkspacesOf } from "../../state/settings/removedWorkspaces.shared.ts";
 import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import {
   type DesktopAction,
@@ -98,7 +99,9 @@ function commit(page: RequestingPage, action: DesktopAction | undefined): Commit
 /** Revokes nothing: the page asks for this when the service has already rejected the session. */
 async function disconnect(page: RequestingPage, payload: Disconnection): Promise<CommitResult> {
   assertAccountCanBeRemoved();
-  await withAccountWorkStopped(payload.userHash, () => removeAccountLocally(page, payload));
+  await withAccountWorkStopped(payload.userHash, () =>
+    removeAccountLocally(page, payload, rememberWorkspacesOf),
+  );
   return {
     success: true,
     committedType: PALVIX_ACCOUNT_DISCONNECTED,

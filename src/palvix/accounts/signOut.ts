@@ -5,6 +5,7 @@ import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHosts.shared.ts";
 import { assertAccountCanBeRemoved } from "../../state/accountActions.ts";
 import { hasUnreadableSignIns } from "../../state/database/stateRow.ts";
+import { forgetWorkspacesOf } from "../../state/settings/removedWorkspaces.shared.ts";
 import type { PalvixState } from "../../store/accounts/accounts.shared.ts";
 import { PALVIX_LOGOUT_ALL } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
@@ -68,6 +69,7 @@ export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> 
       clearAllWorkspaceSessions(),
       clearWorkspaceOnboardingSession(getKnownOnboardingUserHashes(getState().palvix)),
     ]);
+    forgetWorkspacesOf();
     commitSignOut({ type: PALVIX_LOGOUT_ALL }, page);
     forgetRotatedAccessToken();
     return { success: true, remoteRevocation };

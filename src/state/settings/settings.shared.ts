@@ -8,6 +8,7 @@ import { isFiniteNumber } from "./storedValues.shared.ts";
 import "./captureSettings.shared.ts";
 import "./currentView.shared.ts";
 import "./externalMeetingSettings.shared.ts";
+import "./removedWorkspaces.shared.ts";
 import "./updateSettings.shared.ts";
 import "./workspaceSettings.shared.ts";
 

@@ -149,7 +149,8 @@ function getTabsOn(url: string, existing: Server): Server["tabs"] {
 
 /**
  * A workspace that is already in the store keeps its own tabs. Those in the payload are a copy that the root page's
- * sync made: since then the user may have closed or opened a tab.
+ * sync made: since then the user may have closed or opened a tab. A managed workspace without an account has none
+ * yet, and gets those that the account's workspace had.
  */
 function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/add-workspace"]): Servers {
   const candidate = tryNormalizeServer(server);
@@ -165,7 +166,7 @@ function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/a
     ...existing,
     ...candidate,
     title: isAdopted ? (existing.title ?? candidate.title) : (candidate.title ?? existing.title),
-    tabs: getTabsOn(candidate.url, existing),
+    tabs: getTabsOn(candidate.url, existing) ?? candidate.tabs,
   });
   return merged && !areJsonValuesEqual(existing, merged) ? state.with(index, merged) : state;
 }

@@ -4,6 +4,7 @@ import {
   buildAccountRefreshLineageKey,
   isWorkspaceNativeRefreshTokenStructurallyUsable,
 } from "../../../palvixProtocol/refreshTokens.shared.ts";
+import { rememberWorkspacesOf } from "../../../state/settings/removedWorkspaces.shared.ts";
 import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED } from "../../../store/actions.shared.ts";
 import { getState } from "../../../store/store.shared.ts";
@@ -108,6 +109,7 @@ function disconnectDeadLineage(members: readonly StoredAccount[], context: Start
       buildAccountRefreshLineageKey(refreshToken) === buildAccountRefreshLineageKey(member.refreshToken);
     if (!isSameLineage || !context.ownsAuthAuthority(userHash)) continue;
     context.disconnectedUserHashes.add(userHash);
+    rememberWorkspacesOf(userHash);
     commitAccountAction({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash, partitions: [] } });
   }
 }
