@@ -31,7 +31,7 @@ export function createMeetingDetection(
   async function listProcesses(includeUnknownWindowsApps?: boolean) {
     if (!isAppDetectionSupported()) return undefined;
     try {
-      return await microphoneUsers.list(includeUnknownWindowsApps);
+      return await microphoneUsers.detectActiveInputProcesses(includeUnknownWindowsApps);
     } catch (error) {
       logger.error("Failed to find out who uses the microphone:", errorLogFields(error));
       return undefined;

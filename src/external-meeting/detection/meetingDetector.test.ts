@@ -19,8 +19,8 @@ function createDetector(t: TestContext, { isWatched = false } = {}) {
   const getTime = () => (Date.now() - startedAt) / 1000;
   const state = {
     active: [] as string[] | undefined,
-    isUnsupported: false,
-    retryAt: 0,
+    isNativeOwnershipDetectionUnsupported: false,
+    nativeHelperRetryAfter: 0,
     isUnattended: false,
     detectsUnknown: false,
     suppressed: [] as string[],
@@ -31,16 +31,16 @@ function createDetector(t: TestContext, { isWatched = false } = {}) {
   };
   const detector = new MeetingDetector({
     microphoneUsers: {
-      get isUnsupported() {
-        return state.isUnsupported;
+      get isNativeOwnershipDetectionUnsupported() {
+        return state.isNativeOwnershipDetectionUnsupported;
       },
-      get retryAt() {
-        return state.retryAt;
+      get nativeHelperRetryAfter() {
+        return state.nativeHelperRetryAfter;
       },
-      resetBackoff() {
-        state.retryAt = 0;
+      resetNativeHelperBackoff() {
+        state.nativeHelperRetryAfter = 0;
       },
-      async list() {
+      async detectActiveInputProcesses() {
         state.polls.push(getTime());
         return state.active?.map(toProcess);
       },
@@ -186,13 +186,13 @@ test("reports whether the OS tells, waits after failures, and ends where it neve
   const { detector, state, start, wait, takePolls } = createDetector(t);
   await start();
   state.active = undefined;
-  state.retryAt = Date.now() + 60_000;
+  state.nativeHelperRetryAfter = Date.now() + 60_000;
   await wait(59);
   assert.deepEqual(takePolls(), [0, 10]);
   await wait(1, []);
   assert.deepEqual(state.availability, ["available", "unavailable", "available"]);
 
-  state.isUnsupported = true;
+  state.isNativeOwnershipDetectionUnsupported = true;
   state.active = undefined;
   await wait(20);
   takePolls();

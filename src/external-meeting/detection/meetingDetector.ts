@@ -14,7 +14,7 @@ const IDLE_POLL_INTERVAL_MS = 10_000;
 /** While nobody is at the computer. */
 const SYSTEM_IDLE_POLL_INTERVAL_MS = MS_PER_MINUTE;
 /** While changes are reported, a poll only makes sure that none was missed. */
-const WATCHED_SAFETY_POLL_INTERVAL_MS = MS_PER_MINUTE;
+const WINDOWS_WATCHED_SAFETY_POLL_INTERVAL_MS = MS_PER_MINUTE;
 /** Added to a due time, so that the poll does not come just before it. */
 const WAKE_MARGIN_MS = 50;
 
@@ -34,9 +34,9 @@ interface Run {
   readonly isSuppressed: (meeting: DetectedMeeting) => boolean;
   watch?: MicrophoneWatch;
   timer?: NodeJS.Timeout;
-  isPolling: boolean;
+  isPollInFlight: boolean;
   /** Something changed during the poll, so the next one must come soon. */
-  hasMissedChange: boolean;
+  hasChangeDuringPoll: boolean;
 }
 
 /** Reports each application once when it begins to use the microphone, and again only after a break. */
@@ -46,8 +46,8 @@ export class MeetingDetector {
   readonly #sessions = new SourceSessions();
   #run: Run | undefined;
   #suppressUntil = 0;
-  #lastPollAt = 0;
-  #availability: Availability | undefined;
+  #lastProbeAt = 0;
+  #lastAvailability: Availability | undefined;
 
   constructor(options: MeetingDetectorOptions) {
     this.#options = options;
@@ -62,11 +62,11 @@ export class MeetingDetector {
     isSuppressed: (meeting: DetectedMeeting) => boolean,
   ): void {
     const { microphoneUsers } = this.#options;
-    if (this.#run || microphoneUsers.isUnsupported) return;
-    const run: Run = { onDetected, isSuppressed, isPolling: false, hasMissedChange: false };
+    if (this.#run || microphoneUsers.isNativeOwnershipDetectionUnsupported) return;
+    const run: Run = { onDetected, isSuppressed, isPollInFlight: false, hasChangeDuringPoll: false };
     this.#run = run;
-    this.#lastPollAt = 0;
-    microphoneUsers.resetBackoff();
+    this.#lastProbeAt = 0;
+    microphoneUsers.resetNativeHelperBackoff();
     run.watch = microphoneUsers.watch(() => {
       if (this.#run === run) this.pollNow();
     });
@@ -89,12 +89,12 @@ export class MeetingDetector {
   pollNow(): void {
     const run = this.#run;
     if (!run || Date.now() < this.#suppressUntil) return;
-    if (run.isPolling) {
-      run.hasMissedChange = true;
+    if (run.isPollInFlight) {
+      run.hasChangeDuringPoll = true;
       return;
     }
-    this.#options.microphoneUsers.resetBackoff();
-    this.#lastPollAt = 0;
+    this.#options.microphoneUsers.resetNativeHelperBackoff();
+    this.#lastProbeAt = 0;
     this.#poll(run);
   }
 
@@ -128,7 +128,7 @@ export class MeetingDetector {
 
   #poll(run: Run): void {
     const now = Date.now();
-    const isRecent = now - this.#lastPollAt < SYSTEM_IDLE_POLL_INTERVAL_MS;
+    const isRecent = now - this.#lastProbeAt < SYSTEM_IDLE_POLL_INTERVAL_MS;
     if (now < this.#suppressUntil) {
       const remaining = Math.max(1000, this.#suppressUntil - now);
       this.#schedule(run, Math.min(IDLE_POLL_INTERVAL_MS, remaining));
@@ -141,19 +141,19 @@ export class MeetingDetector {
   }
 
   async #detect(run: Run): Promise<void> {
-    run.isPolling = true;
-    this.#lastPollAt = Date.now();
+    run.isPollInFlight = true;
+    this.#lastProbeAt = Date.now();
     let delay = IDLE_POLL_INTERVAL_MS;
     try {
-      const processes = await this.#options.microphoneUsers.list();
+      const processes = await this.#options.microphoneUsers.detectActiveInputProcesses();
       if (this.#run !== run) return;
       if (Date.now() >= this.#suppressUntil) delay = this.#takeIn(processes, run);
     } catch (error) {
       logger.error("Meeting detector poll failed", errorLogFields(error));
     }
-    run.isPolling = false;
-    if (run.hasMissedChange) delay = Math.min(delay, ACTIVE_POLL_INTERVAL_MS);
-    run.hasMissedChange = false;
+    run.isPollInFlight = false;
+    if (run.hasChangeDuringPoll) delay = Math.min(delay, ACTIVE_POLL_INTERVAL_MS);
+    run.hasChangeDuringPoll = false;
     this.#schedule(run, delay);
   }
 
@@ -163,14 +163,14 @@ export class MeetingDetector {
     const now = Date.now();
     this.#reportAvailability(processes ? "available" : "unavailable");
     if (!processes) {
-      if (microphoneUsers.isUnsupported) this.stop();
-      return Math.max(IDLE_POLL_INTERVAL_MS, microphoneUsers.retryAt - now);
+      if (microphoneUsers.isNativeOwnershipDetectionUnsupported) this.stop();
+      return Math.max(IDLE_POLL_INTERVAL_MS, microphoneUsers.nativeHelperRetryAfter - now);
     }
     const includesUnknown = shouldDetectUnknownApps();
     const relevant = processes.filter(
       ({ name }) => includesUnknown || normalizeExternalMeetingAppName(name) !== undefined,
     );
-    const started = this.#sessions.observe(relevant, now);
+    const started = this.#sessions.reconcileSourceSessions(relevant, now);
     const chosen = selectBestMeetingProcess(
       started.filter((process) => !run.isSuppressed(detectedMeetingFromProcess(process))),
     );
@@ -189,12 +189,12 @@ export class MeetingDetector {
     const waits = this.#sessions.dueTimes.map((due) =>
       Math.max(ACTIVE_POLL_INTERVAL_MS, due - now + WAKE_MARGIN_MS),
     );
-    return Math.min(WATCHED_SAFETY_POLL_INTERVAL_MS, ...waits);
+    return Math.min(WINDOWS_WATCHED_SAFETY_POLL_INTERVAL_MS, ...waits);
   }
 
   #reportAvailability(availability: Availability): void {
-    if (availability === this.#availability) return;
-    this.#availability = availability;
+    if (availability === this.#lastAvailability) return;
+    this.#lastAvailability = availability;
     this.#options.onAvailabilityChanged(availability);
   }
 }

@@ -19,12 +19,12 @@ export interface MicrophoneWatch {
 /** Finds the applications that are using the microphone. */
 export interface MicrophoneUsers {
   /** True once it is known that this version of the OS cannot report them. */
-  readonly isUnsupported: boolean;
+  readonly isNativeOwnershipDetectionUnsupported: boolean;
   /** After failures, regular polls should wait until then. */
-  readonly retryAt: number;
-  resetBackoff(): void;
+  readonly nativeHelperRetryAfter: number;
+  resetNativeHelperBackoff(): void;
   /** Resolves to undefined if the OS did not report them. Never rejects. */
-  list(includeUnknownWindowsApps?: boolean): Promise<Processes | undefined>;
+  detectActiveInputProcesses(includeUnknownWindowsApps?: boolean): Promise<Processes | undefined>;
   /** Calls `onChange` when an application starts or stops using the microphone, as far as the OS allows. */
   watch(onChange: () => void): MicrophoneWatch;
   /** Ends the helper that macOS needs for it, which otherwise outlasts each watch. */
@@ -38,38 +38,38 @@ export function createMicrophoneUsers(
   const mac = new MacMicrophoneProbe(micCheck);
   const pending = new Map<boolean, Promise<Processes | undefined>>();
   let failures = 0;
-  let retryAt = 0;
+  let nativeHelperRetryAfter = 0;
 
-  const resetBackoff = () => {
+  const resetNativeHelperBackoff = () => {
     failures = 0;
-    retryAt = 0;
+    nativeHelperRetryAfter = 0;
   };
 
   async function detect(includeUnknown: boolean): Promise<Processes | undefined> {
     const processes = await (process.platform === "darwin"
-      ? mac.detect()
+      ? mac.detectMacInputProcesses()
       : listWindowsOwners(includeUnknown));
     if (processes) {
-      resetBackoff();
-    } else if (!mac.isUnsupported) {
+      resetNativeHelperBackoff();
+    } else if (!mac.isNativeOwnershipDetectionUnsupported) {
       const delay = NATIVE_HELPER_ERROR_BACKOFF_BASE_MS * 2 ** failures;
-      retryAt = Date.now() + Math.min(NATIVE_HELPER_ERROR_BACKOFF_MAX_MS, delay);
+      nativeHelperRetryAfter = Date.now() + Math.min(NATIVE_HELPER_ERROR_BACKOFF_MAX_MS, delay);
       failures += 1;
     }
     return processes;
   }
 
   return {
-    get isUnsupported() {
-      return mac.isUnsupported;
+    get isNativeOwnershipDetectionUnsupported() {
+      return mac.isNativeOwnershipDetectionUnsupported;
     },
-    get retryAt() {
-      return retryAt;
+    get nativeHelperRetryAfter() {
+      return nativeHelperRetryAfter;
     },
-    resetBackoff,
-    async list(includeUnknownWindowsApps = false) {
+    resetNativeHelperBackoff,
+    async detectActiveInputProcesses(includeUnknownWindowsApps = false) {
       if (process.platform !== "darwin" && process.platform !== "win32") return undefined;
-      if (mac.isUnsupported) return undefined;
+      if (mac.isNativeOwnershipDetectionUnsupported) return undefined;
       const probe =
         pending.get(includeUnknownWindowsApps) ??
         detect(includeUnknownWindowsApps).finally(() => pending.delete(includeUnknownWindowsApps));
@@ -78,10 +78,10 @@ export function createMicrophoneUsers(
     },
     watch(onChange) {
       if (process.platform === "win32") return watchWindowsMicrophoneConsent(onChange);
-      if (process.platform === "darwin") mac.startWatch(onChange);
+      if (process.platform === "darwin") mac.startMicWatch(onChange);
       // On macOS the helper answers polls at once, so they need not be rare.
       return { isReady: () => false, stop: () => {} };
     },
-    dispose: () => mac.disposeWatch(),
+    dispose: () => mac.disposeMicWatch(),
   };
 }

@@ -36,8 +36,8 @@ interface SourceSession {
 /** Remembers which applications have been using the microphone, to tell a new meeting from one that goes on. */
 export class SourceSessions {
   readonly #sessions = new Map<string, SourceSession>();
-  #hasObserved = false;
-  #adoptForMs = 0;
+  #hasCompletedFirstPoll = false;
+  #adoptActiveSourcesForMs = 0;
 
   /** True while a change is expected soon, so that polls should be frequent. */
   get isSettling(): boolean {
@@ -55,11 +55,11 @@ export class SourceSessions {
   }
 
   /** Takes in the applications that use the microphone now, and returns those with a new meeting. */
-  observe(active: readonly ActiveInputProcess[], now: number): ActiveInputProcess[] {
+  reconcileSourceSessions(active: readonly ActiveInputProcess[], now: number): ActiveInputProcess[] {
     this.#retireIdleSources(new Set(active.map(sourceKey)), now);
     const started = active.filter((process) => this.#observeActiveProcess(process, now));
-    this.#adoptForMs = 0;
-    this.#hasObserved = true;
+    this.#adoptActiveSourcesForMs = 0;
+    this.#hasCompletedFirstPoll = true;
     return started;
   }
 
@@ -87,8 +87,9 @@ export class SourceSessions {
     const known = this.#sessions.get(sourceKey(process));
     const isNew = !known || (known.isNewOnceRetentionEnds && now >= known.retainUntil);
     const session = isNew ? this.#begin(process, now) : known;
-    if (this.#adoptForMs > 0) {
-      if (isNew || session.unconfirmedSince !== undefined) this.retain(process, this.#adoptForMs, now);
+    if (this.#adoptActiveSourcesForMs > 0) {
+      if (isNew || session.unconfirmedSince !== undefined)
+        this.retain(process, this.#adoptActiveSourcesForMs, now);
       return false;
     }
     if (session.unconfirmedSince === undefined) return isNew;
@@ -102,7 +103,7 @@ export class SourceSessions {
     const session: SourceSession = {
       missingSince: undefined,
       retainUntil: 0,
-      startedAt: process.startedAtMs ?? (this.#hasObserved ? now : 0),
+      startedAt: process.startedAtMs ?? (this.#hasCompletedFirstPoll ? now : 0),
       unconfirmedSince: isBrowserExternalMeetingApp(appName) ? now : undefined,
       isNewOnceRetentionEnds: false,
     };
@@ -110,9 +111,9 @@ export class SourceSessions {
     return session;
   }
 
-  /** Retains the applications that the next `observe` would return, now or once they are confirmed. */
+  /** Retains the applications that the next `reconcileSourceSessions` would return, now or once they are confirmed. */
   adoptNext(milliseconds: number): void {
-    this.#adoptForMs = milliseconds;
+    this.#adoptActiveSourcesForMs = milliseconds;
   }
 
   retain(process: ActiveInputProcess, milliseconds: number, now: number): void {

@@ -184,7 +184,7 @@ const unknownUsers: [why: string, systemVersion: string, list: () => Promise<und
 for (const [why, systemVersion, list] of unknownUsers) {
   test(`asks after an hour if ${why} who uses the microphone, and then rests`, async (t) => {
     const zorbel = await startTestTranscriber(t, "darwin", systemVersion);
-    zorbel.microphoneUsers.list = list;
+    zorbel.microphoneUsers.detectActiveInputProcesses = list;
     await zorbel.startStreaming();
     await talk(zorbel, HOUR - MINUTE, "mic");
     assert.deepEqual(zorbel.readCards(), []);
@@ -312,7 +312,7 @@ test("a screen lock pauses a take until the unlock, but not one that the user ha
   assert.equal(isPaused(), false, "in a meeting that goes on");
   unlock();
 
-  zorbel.microphoneUsers.list = () => Promise.reject(new Error("The helper is broken"));
+  zorbel.microphoneUsers.detectActiveInputProcesses = () => Promise.reject(new Error("The helper is broken"));
   lock();
   await zorbel.advance();
   assert.equal(isPaused(), true, "if the meeting's application cannot be found out");

@@ -133,8 +133,8 @@ function createCapture(events: string[]) {
 class TestMicrophoneUsers implements MicrophoneUsers {
   /** Undefined if the OS does not tell. */
   names: readonly string[] | undefined = [];
-  readonly isUnsupported = false;
-  readonly retryAt = 0;
+  readonly isNativeOwnershipDetectionUnsupported = false;
+  readonly nativeHelperRetryAfter = 0;
   #onChange = () => {};
 
   use(...names: string[]): void {
@@ -142,10 +142,10 @@ class TestMicrophoneUsers implements MicrophoneUsers {
     this.#onChange();
   }
 
-  resetBackoff(): void {}
+  resetNativeHelperBackoff(): void {}
   dispose(): void {}
 
-  async list() {
+  async detectActiveInputProcesses() {
     return this.names?.map((name, index) => ({ pid: index + 1, name }));
   }
 

@@ -2,7 +2,7 @@ import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
 import { getServiceTime } from "../../../palvix/tokens/serviceTime.ts";
 import type { CalendarOccurrence } from "../detectedMeeting.ts";
-import { CalendarMemory, isWithinFireWindow, LEAD_MS } from "./calendarMemory.ts";
+import { CalendarContextMemory, isWithinFireWindow, LEAD_MS } from "./calendarContextMemory.ts";
 
 const logger = createLogger("external-meeting/calendar-detector");
 
@@ -22,7 +22,7 @@ interface CalendarMeetingDetectorOptions {
 interface Run {
   readonly onStarting: (event: CalendarOccurrence) => void;
   timer?: NodeJS.Timeout;
-  isPolling: boolean;
+  isPollInFlight: boolean;
 }
 
 /**
@@ -32,12 +32,12 @@ interface Run {
 export class CalendarMeetingDetector {
   readonly #options: CalendarMeetingDetectorOptions;
   /** By workspace, the least recently used first. Kept while the detector is stopped. */
-  readonly #memories = new Map<string | null, CalendarMemory>();
+  readonly #answersByContext = new Map<string | null, CalendarContextMemory>();
   #contextKey: string | null = null;
-  #memory = new CalendarMemory();
+  #memory = new CalendarContextMemory();
   #run: Run | undefined;
   #suppressUntil = 0;
-  #failures = 0;
+  #consecutiveFailureCount = 0;
 
   constructor(options: CalendarMeetingDetectorOptions) {
     this.#options = options;
@@ -46,7 +46,7 @@ export class CalendarMeetingDetector {
   /** Calls `onStarting` for each new meeting. Does nothing if the detector is running. */
   start(onStarting: (event: CalendarOccurrence) => void): void {
     if (this.#run) return;
-    const run: Run = { onStarting, isPolling: false };
+    const run: Run = { onStarting, isPollInFlight: false };
     this.#run = run;
     logger.debug("Started adaptive calendar polling");
     void this.#poll(run, { allowsRecentList: true });
@@ -58,7 +58,7 @@ export class CalendarMeetingDetector {
   }
 
   pollNow(): void {
-    if (this.#run && !this.#run.isPolling) void this.#poll(this.#run, { allowsRecentList: false });
+    if (this.#run && !this.#run.isPollInFlight) void this.#poll(this.#run, { allowsRecentList: false });
   }
 
   /** Reports nothing for this long. */
@@ -70,17 +70,17 @@ export class CalendarMeetingDetector {
   setContext(workspaceKey: string | null): void {
     if (workspaceKey === this.#contextKey) return;
     this.stop();
-    this.#memories.delete(this.#contextKey);
-    if (this.#contextKey !== null) this.#memories.set(this.#contextKey, this.#memory);
-    for (const oldest of this.#memories.keys()) {
-      if (this.#memories.size <= MAX_CALENDAR_CONTEXTS) break;
-      this.#memories.delete(oldest);
+    this.#answersByContext.delete(this.#contextKey);
+    if (this.#contextKey !== null) this.#answersByContext.set(this.#contextKey, this.#memory);
+    for (const oldest of this.#answersByContext.keys()) {
+      if (this.#answersByContext.size <= MAX_CALENDAR_CONTEXTS) break;
+      this.#answersByContext.delete(oldest);
     }
     this.#contextKey = workspaceKey;
-    this.#memory = this.#memories.get(workspaceKey) ?? new CalendarMemory();
+    this.#memory = this.#answersByContext.get(workspaceKey) ?? new CalendarContextMemory();
     this.#memory.dropStaleEvents(getServiceTime());
     this.#suppressUntil = 0;
-    this.#failures = 0;
+    this.#consecutiveFailureCount = 0;
   }
 
   /** Treats the meetings that start now as answered. */
@@ -100,7 +100,8 @@ export class CalendarMeetingDetector {
 
   /** Lets a meeting be reported again. */
   forgetEvent(eventId: string, workspaceKey = this.#contextKey): void {
-    const memory = workspaceKey === this.#contextKey ? this.#memory : this.#memories.get(workspaceKey);
+    const memory =
+      workspaceKey === this.#contextKey ? this.#memory : this.#answersByContext.get(workspaceKey);
     memory?.forget(eventId);
   }
 
@@ -127,7 +128,7 @@ export class CalendarMeetingDetector {
 
   async #poll(run: Run, { allowsRecentList }: { readonly allowsRecentList: boolean }): Promise<void> {
     clearTimeout(run.timer);
-    run.isPolling = true;
+    run.isPollInFlight = true;
     let delay: number;
     try {
       const due = this.#isSuppressed() ? undefined : await this.#findDueEvent(run, allowsRecentList);
@@ -141,13 +142,13 @@ export class CalendarMeetingDetector {
       }
     } catch (error) {
       if (this.#run !== run) return;
-      if (this.#failures === 0) logger.error("Calendar poll failed", errorLogFields(error));
+      if (this.#consecutiveFailureCount === 0) logger.error("Calendar poll failed", errorLogFields(error));
       else logger.warn("Calendar poll still failing", errorLogFields(error));
-      const doublings = Math.min(this.#failures, MAX_BACKOFF_DOUBLINGS);
+      const doublings = Math.min(this.#consecutiveFailureCount, MAX_BACKOFF_DOUBLINGS);
       delay = Math.min(IDLE_POLL_INTERVAL_MS, NEAR_EVENT_POLL_INTERVAL_MS * 2 ** doublings);
-      this.#failures += 1;
+      this.#consecutiveFailureCount += 1;
     }
-    run.isPolling = false;
+    run.isPollInFlight = false;
     if (this.#run !== run) return;
     run.timer = setTimeout(() => void this.#poll(run, { allowsRecentList: false }), delay).unref();
   }
@@ -157,7 +158,7 @@ export class CalendarMeetingDetector {
     const canReuse = this.#memory.hasEvents && (isFreshEnough || this.#options.isUnattended());
     if (!canReuse) await this.#fetchEvents(run);
     if (this.#run !== run) return undefined;
-    this.#failures = 0;
+    this.#consecutiveFailureCount = 0;
     this.#memory.prune(getServiceTime());
     const due = this.#memory.findDue(getServiceTime());
     if (!due || this.#memory.isFresh(getServiceTime())) return due;

@@ -28,7 +28,7 @@ export function createBuiltInMicrophoneChoice(helper: MicCheckHelper) {
   let answer: { readonly name: string | null; readonly expiresAt: number } | undefined;
   let lookUp: Promise<string | null> | undefined;
 
-  async function readName(): Promise<string | null> {
+  async function readBuiltInMicrophone(): Promise<string | null> {
     const transport = (await readDefaultInputTransport(helper)) ?? (await readAudioDevices());
     if (!transport?.isBluetooth) return null;
     const { builtInInputName } = transport;
@@ -43,7 +43,7 @@ export function createBuiltInMicrophoneChoice(helper: MicCheckHelper) {
     if (process.platform !== "darwin" || !screen.getAllDisplays().some(({ internal }) => internal))
       return null;
     if (answer && Date.now() < answer.expiresAt) return answer.name;
-    lookUp ??= readName().finally(() => {
+    lookUp ??= readBuiltInMicrophone().finally(() => {
       lookUp = undefined;
     });
     const name = await lookUp;

@@ -67,7 +67,7 @@ export class MicCheckHelper {
   #path: Promise<string> | undefined;
   #retryAt = 0;
 
-  resolve(): Promise<string> {
+  ensureMicCheckBinary(): Promise<string> {
     if (Date.now() < this.#retryAt) {
       return Promise.reject(new Error("mic-check helper unavailable (compile backoff)"));
     }
@@ -85,7 +85,7 @@ export class MicCheckHelper {
   }
 
   async run(args: readonly string[]): Promise<string> {
-    const { stdout } = await promisify(execFile)(await this.resolve(), args, {
+    const { stdout } = await promisify(execFile)(await this.ensureMicCheckBinary(), args, {
       encoding: "utf8",
       killSignal: "SIGKILL",
       timeout: MIC_CHECK_TIMEOUT_MS,

@@ -43,7 +43,7 @@ beforeEach((context) => {
 /** `answer` stands for a run of the helper that exits at once. */
 function createUsers(answer: () => string) {
   const run = mock.fn(async (_args: readonly string[]) => answer());
-  const helper = { run, resolve: async () => "/mic-check" } as unknown as MicCheckHelper;
+  const helper = { run, ensureMicCheckBinary: async () => "/mic-check" } as unknown as MicCheckHelper;
   return { users: createMicrophoneUsers(helper), run, helper };
 }
 
@@ -69,20 +69,20 @@ test("answers from the running helper, and runs it once where that has no answer
   const onChange = t.mock.fn();
   users.watch(onChange);
   await settle();
-  const waiting = users.list();
+  const waiting = users.detectActiveInputProcesses();
   children[0]!.stdout.write(`${print([ZOOM])}\n${print([], { schemaVersion: 2 })}\n`);
   assert.deepEqual(await waiting, [ZOOM]);
   assert.deepEqual([onChange.mock.callCount(), run.mock.callCount()], [1, 0]);
 
   children[0]!.stdout.write(`${print([], { status: "error" })}\n`);
   await settle();
-  assert.deepEqual(await users.list(), [SLACK]);
+  assert.deepEqual(await users.detectActiveInputProcesses(), [SLACK]);
 
   children[0]!.emit("exit", 1);
-  assert.deepEqual(await users.list(), [SLACK]);
+  assert.deepEqual(await users.detectActiveInputProcesses(), [SLACK]);
   t.mock.timers.tick(1000);
   await settle();
-  const late = users.list();
+  const late = users.detectActiveInputProcesses();
   t.mock.timers.tick(1500);
   assert.deepEqual(await late, [SLACK]);
   assert.equal(children.length, 2);
@@ -92,9 +92,9 @@ test("answers from the running helper, and runs it once where that has no answer
 
 test("stops asking once the helper has said that macOS does not tell", async () => {
   const { users, run } = createUsers(() => print([], { status: "unsupported" }));
-  assert.equal(await users.list(), undefined);
-  assert.deepEqual([users.isUnsupported, users.retryAt], [true, 0]);
-  await users.list();
+  assert.equal(await users.detectActiveInputProcesses(), undefined);
+  assert.deepEqual([users.isNativeOwnershipDetectionUnsupported, users.nativeHelperRetryAfter], [true, 0]);
+  await users.detectActiveInputProcesses();
   users.watch(() => {});
   assert.deepEqual([run.mock.callCount(), children.length], [1, 0]);
 });
@@ -105,14 +105,14 @@ test("waits longer after each failure, up to five minutes", async () => {
   const delays: number[] = [];
   for (let count = 0; count < 7; count += 1) {
     // Concurrent callers share one run.
-    await Promise.all([users.list(), users.list()]);
-    delays.push((users.retryAt - Date.now()) / 1000);
+    await Promise.all([users.detectActiveInputProcesses(), users.detectActiveInputProcesses()]);
+    delays.push((users.nativeHelperRetryAfter - Date.now()) / 1000);
   }
   assert.deepEqual(delays, [15, 30, 60, 120, 240, 300, 300]);
   assert.equal(run.mock.callCount(), 7);
   output = print([]);
-  await users.list();
-  assert.equal(users.retryAt, 0);
+  await users.detectActiveInputProcesses();
+  assert.equal(users.nativeHelperRetryAfter, 0);
 });
 
 test("prefers the Mac's own microphone to that of a Bluetooth headset", async (t) => {

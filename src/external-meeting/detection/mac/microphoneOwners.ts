@@ -21,7 +21,7 @@ type Status = MicCheckOutput["status"];
 /** Lists the applications that use the microphone on macOS, from a running helper if there is one. */
 export class MacMicrophoneProbe {
   readonly #helper: MicCheckHelper;
-  #isUnsupported = false;
+  #isNativeOwnershipDetectionUnsupported = false;
   #lastStatus: Status | undefined;
   #onChange: (() => void) | undefined;
   #watch: HelperWatch | undefined;
@@ -35,18 +35,18 @@ export class MacMicrophoneProbe {
   }
 
   /** True once the helper has reported that this version of macOS is unsupported. */
-  get isUnsupported(): boolean {
-    return this.#isUnsupported;
+  get isNativeOwnershipDetectionUnsupported(): boolean {
+    return this.#isNativeOwnershipDetectionUnsupported;
   }
 
   /** Keeps a helper running, and calls `onChange` for each of its answers. */
-  startWatch(onChange: () => void): void {
+  startMicWatch(onChange: () => void): void {
     this.#onChange = onChange;
-    if (this.#isUnsupported) return;
+    if (this.#isNativeOwnershipDetectionUnsupported) return;
     this.#watch ??= new HelperWatch({
       spawn: async () => {
         this.#firstAnswer = Promise.withResolvers();
-        const path = await this.#helper.resolve();
+        const path = await this.#helper.ensureMicCheckBinary();
         return spawn(path, [...getOwnershipArguments(), "--watch"], { stdio: "pipe" });
       },
       onLines: (lines) => {
@@ -67,7 +67,7 @@ export class MacMicrophoneProbe {
     });
   }
 
-  disposeWatch(): void {
+  disposeMicWatch(): void {
     this.#onChange = undefined;
     this.#watch?.stop();
     this.#watch = undefined;
@@ -81,7 +81,7 @@ export class MacMicrophoneProbe {
     this.#settleFirstAnswer();
     if (error) logger.debug("mic-check watch failed", errorLogFields(error));
     if (status !== "unsupported") return true;
-    this.#isUnsupported = true;
+    this.#isNativeOwnershipDetectionUnsupported = true;
     this.#watch = undefined;
     return false;
   }
@@ -92,12 +92,12 @@ export class MacMicrophoneProbe {
   }
 
   /** Resolves to undefined if the helper returns no list. */
-  async detect(): Promise<readonly ActiveInputProcess[] | undefined> {
+  async detectMacInputProcesses(): Promise<readonly ActiveInputProcess[] | undefined> {
     if (this.#firstAnswer) await waitAtMost(this.#firstAnswer.promise, MIC_WATCH_FIRST_ANSWER_WAIT_MS);
     const answer = this.#latest?.status === "ok" ? this.#latest : await this.#runOnce();
     if (!answer) return undefined;
-    this.#reportStatus(answer.status);
-    if (answer.status === "unsupported") this.#isUnsupported = true;
+    this.#logMicCheckStatusChange(answer.status);
+    if (answer.status === "unsupported") this.#isNativeOwnershipDetectionUnsupported = true;
     return answer.status === "ok" ? answer.processes : undefined;
   }
 
@@ -105,14 +105,14 @@ export class MacMicrophoneProbe {
     try {
       const answer = parseMicCheckOutput(await this.#helper.run(getOwnershipArguments()));
       if (answer) return answer;
-      this.#reportStatus("error", "mic-check returned an invalid response");
+      this.#logMicCheckStatusChange("error", "mic-check returned an invalid response");
     } catch (error) {
-      this.#reportStatus("error", "mic-check invocation failed", errorLogFields(error));
+      this.#logMicCheckStatusChange("error", "mic-check invocation failed", errorLogFields(error));
     }
     return undefined;
   }
 
-  #reportStatus(
+  #logMicCheckStatusChange(
     status: Status,
     failure = "mic-check failed to inspect CoreAudio input owners",
     ...details: object[]

@@ -44,7 +44,7 @@ export function createWindowsMicrophoneProbe({
   readConsentEntries = createConsentStoreReader(),
   queryLiveProcesses = queryWindowsLiveProcesses,
 }: OwnerProbeOptions = {}) {
-  const verdicts = new Map<string, LivenessVerdict>();
+  const livenessVerdictBySession = new Map<string, LivenessVerdict>();
   let unavailableReason: UnavailableReason | undefined;
 
   function reportAvailability(reason?: UnavailableReason): void {
@@ -57,13 +57,17 @@ export function createWindowsMicrophoneProbe({
   /** Returns false if the processes can't be listed. */
   async function checkLiveness(candidates: readonly Candidate[]): Promise<boolean> {
     const now = Date.now();
-    for (const [key, { expiresAtMs }] of verdicts) if (expiresAtMs <= now) verdicts.delete(key);
-    const unchecked = candidates.filter((candidate) => !verdicts.has(getSessionKey(candidate)));
+    for (const [key, { expiresAtMs }] of livenessVerdictBySession)
+      if (expiresAtMs <= now) livenessVerdictBySession.delete(key);
+    const unchecked = candidates.filter(
+      (candidate) => !livenessVerdictBySession.has(getSessionKey(candidate)),
+    );
     if (unchecked.length === 0) return true;
 
     const processes = await queryLiveProcesses(new Set(unchecked.flatMap(({ imageNames }) => imageNames)));
     if (!processes) return false;
-    if (verdicts.size + unchecked.length > MAX_LIVENESS_VERDICTS) verdicts.clear();
+    if (livenessVerdictBySession.size + unchecked.length > MAX_LIVENESS_VERDICTS)
+      livenessVerdictBySession.clear();
     for (const candidate of unchecked) {
       const { imageNames, startedAtMs } = candidate;
       const isLive = processes.some(
@@ -71,7 +75,10 @@ export function createWindowsMicrophoneProbe({
           imageNames.includes(process.imageName) &&
           process.startedAtMs <= startedAtMs + PROCESS_START_CLOCK_TOLERANCE_MS,
       );
-      verdicts.set(getSessionKey(candidate), { isLive, expiresAtMs: Date.now() + LIVENESS_VERDICT_TTL_MS });
+      livenessVerdictBySession.set(getSessionKey(candidate), {
+        isLive,
+        expiresAtMs: Date.now() + LIVENESS_VERDICT_TTL_MS,
+      });
     }
     return true;
   }
@@ -100,16 +107,18 @@ export function createWindowsMicrophoneProbe({
       return undefined;
     }
     reportAvailability();
-    const live = verifiable.filter((candidate) => verdicts.get(getSessionKey(candidate))?.isLive);
+    const live = verifiable.filter(
+      (candidate) => livenessVerdictBySession.get(getSessionKey(candidate))?.isLive,
+    );
     const unverifiable = candidates.filter(({ imageNames }) => imageNames.length === 0);
-    return toActiveInputProcesses([...live, ...unverifiable]);
+    return toWindowsActiveInputProcesses([...live, ...unverifiable]);
   };
 }
 
 const getSessionKey = ({ keyPath, startedAtMs }: Candidate) => `${keyPath.toLowerCase()}|${startedAtMs}`;
 
 /** Both registry hives can have the same key. */
-function toActiveInputProcesses(owners: readonly Candidate[]): ActiveInputProcess[] {
+function toWindowsActiveInputProcesses(owners: readonly Candidate[]): ActiveInputProcess[] {
   const byKey = new Map<string, ActiveInputProcess>();
   for (const { keyPath, appName, executablePath, startedAtMs } of owners) {
     const name = appName ?? executablePath?.split("\\").at(-1) ?? "Unknown application";

@@ -19,11 +19,11 @@ export function isWithinFireWindow(event: CalendarOccurrence, now: number): bool
 }
 
 /** Remembers one workspace's calendar, and which of its meetings the user was notified of or has answered. */
-export class CalendarMemory {
+export class CalendarContextMemory {
   #events: readonly CalendarOccurrence[] = [];
-  #fetchedAt = 0;
+  #fetchedAtMs = 0;
   readonly #notifiedAt = new Map<string, number>();
-  #answered = { throughStart: 0, expiresAt: 0 };
+  #answered = { answeredThroughStartMs: 0, answeredThroughExpiresAtMs: 0 };
   /** Meetings to report again, whatever the user has answered about others. */
   readonly #forgotten = new Set<string>();
 
@@ -32,16 +32,16 @@ export class CalendarMemory {
   }
 
   get hasEvents(): boolean {
-    return this.#fetchedAt > 0;
+    return this.#fetchedAtMs > 0;
   }
 
   isFresh(now: number): boolean {
-    return now - this.#fetchedAt < FRESH_EVENTS_MS;
+    return now - this.#fetchedAtMs < FRESH_EVENTS_MS;
   }
 
   setEvents(events: readonly CalendarOccurrence[], now: number): void {
     this.#events = events;
-    this.#fetchedAt = now;
+    this.#fetchedAtMs = now;
   }
 
   /** Forgets events that may have changed since they were read. */
@@ -60,8 +60,8 @@ export class CalendarMemory {
 
   /** Treats the meetings that start now as answered for a while. */
   answerCurrent(now: number): void {
-    const throughStart = Math.max(this.#answered.throughStart, now + LEAD_MS);
-    this.#answered = { throughStart, expiresAt: now + ANSWERED_WINDOW_TTL_MS };
+    const answeredThroughStartMs = Math.max(this.#answered.answeredThroughStartMs, now + LEAD_MS);
+    this.#answered = { answeredThroughStartMs, answeredThroughExpiresAtMs: now + ANSWERED_WINDOW_TTL_MS };
   }
 
   /**
@@ -77,9 +77,9 @@ export class CalendarMemory {
 
   /** Meetings that may still be reported, earliest first. */
   #getPending(now: number): CalendarOccurrence[] {
-    const { throughStart, expiresAt } = this.#answered;
+    const { answeredThroughStartMs, answeredThroughExpiresAtMs } = this.#answered;
     const isAnswered = ({ id, startMs }: CalendarOccurrence) =>
-      now < expiresAt && startMs <= throughStart && !this.#forgotten.has(id);
+      now < answeredThroughExpiresAtMs && startMs <= answeredThroughStartMs && !this.#forgotten.has(id);
     return this.#events
       .filter((event) => !this.#notifiedAt.has(event.id) && !isAnswered(event) && now <= getWindowEnd(event))
       .sort((left, right) => left.startMs - right.startMs);
