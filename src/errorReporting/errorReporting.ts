@@ -24,9 +24,9 @@ const logger = createLogger("errorReporting/main");
 const REPLACED_INTEGRATIONS = ["OnUncaughtException", "OnUnhandledRejection"];
 
 let client: Client | undefined;
-let initialPreference: boolean | undefined;
-let isInitialized = false;
-let isRestartRequired = false;
+let initialReportPreference: boolean | undefined;
+let errorReportingInitialized = false;
+let mainErrorReportingRestartRequired = false;
 let unregisterLoggerSink = () => {};
 
 /** Logs at warning level: error-level entries are reported, so a failed report would trigger another. */
@@ -38,8 +38,8 @@ const isAllowed = (preference: boolean) => isErrorReportingAllowed(preference, p
 
 /** The consent at launch. It determines whether the main process can report at all in this run. */
 function getInitialReportPreference(): boolean {
-  initialPreference ??= readEffectiveStartupSetting("isReportEnabled") === true;
-  return initialPreference;
+  initialReportPreference ??= readEffectiveStartupSetting("isReportEnabled") === true;
+  return initialReportPreference;
 }
 
 /** Must finish before the app's 'ready' event, because the client cannot be initialized after it. */
@@ -55,13 +55,13 @@ export async function loadErrorReportingClient(
 }
 
 export function applyLaunchReportPreference(): void {
-  isRestartRequired = false;
+  mainErrorReportingRestartRequired = false;
   setErrorReportingEnabled(getInitialReportPreference());
 }
 
 /** True if consent was given after 'ready', so main-process reporting cannot start until the next launch. */
 export function isMainErrorReportingRestartRequired(): boolean {
-  return isRestartRequired;
+  return mainErrorReportingRestartRequired;
 }
 
 /** Call after the settings have loaded. Applies the consent setting and listens for changes to it. */
@@ -71,12 +71,12 @@ export function setupMainErrorHandling(): void {
 }
 
 function followConsent(preference: boolean): void {
-  if (isAllowed(preference) && app.isReady() && !isInitialized) {
-    isRestartRequired = true;
+  if (isAllowed(preference) && app.isReady() && !errorReportingInitialized) {
+    mainErrorReportingRestartRequired = true;
     logger.info("[ErrorReporting] Main-process reporting will start after Zorbel restarts.");
     return;
   }
-  isRestartRequired = false;
+  mainErrorReportingRestartRequired = false;
   setErrorReportingEnabled(preference);
 }
 
@@ -97,9 +97,9 @@ function getErrorReportRelease(): string {
 }
 
 function initErrorReporting(): void {
-  if (isInitialized || !client) return;
+  if (errorReportingInitialized || !client) return;
   if (app.isReady()) {
-    isRestartRequired = true;
+    mainErrorReportingRestartRequired = true;
     return;
   }
   client.init({
@@ -124,16 +124,16 @@ function initErrorReporting(): void {
   unregisterLoggerSink = registerErrorReportingLoggerSink(client, (error) => {
     process.emitWarning(`An error could not be reported: ${sanitizeValueForLog(getErrorMessage(error))}`);
   });
-  isInitialized = true;
+  errorReportingInitialized = true;
 }
 
 function closeErrorReporting(): void {
-  if (!isInitialized || !client) return;
+  if (!errorReportingInitialized || !client) return;
   client.close(ERROR_REPORT_FLUSH_MS).then(undefined, (error: unknown) => {
     logLocalError("[ErrorReporting] The last reports could not be sent:", error);
   });
   unregisterLoggerSink();
-  isInitialized = false;
+  errorReportingInitialized = false;
   try {
     session.defaultSession.protocol.unhandle(ERROR_REPORT_IPC_NAMESPACE);
   } catch (error) {
@@ -143,7 +143,7 @@ function closeErrorReporting(): void {
 
 /** Reports an error. Passing `mechanismType` marks it as fatal and unhandled. */
 export function captureError(error: Error, mechanismType?: string): void {
-  if (!isInitialized || !client) return;
+  if (!errorReportingInitialized || !client) return;
   try {
     client.captureException(
       error,
@@ -158,7 +158,7 @@ export function captureError(error: Error, mechanismType?: string): void {
 
 /** Waits up to `ERROR_REPORT_FLUSH_MS` for captured reports to be sent. Never rejects. */
 export async function flushErrorReports(): Promise<void> {
-  if (!isInitialized || !client) return;
+  if (!errorReportingInitialized || !client) return;
   try {
     await client.flush(ERROR_REPORT_FLUSH_MS);
   } catch (error) {

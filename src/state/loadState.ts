@@ -57,7 +57,7 @@ export async function mergePersistableValues(): Promise<{ didRepairCorruptState:
   const didRepairCorruptState = consumePersistedStateRepairRequired();
   const stored = normalizeSettingsSource(saved);
   applySettings(stored, overrides);
-  restoreRootWindowState();
+  normalizeSeededRootWindowState();
   restoreSlices(mergeSlices(stored, packaged));
 
   if (didRepairCorruptState || settingsContainMalformedState(saved) || containsUrlCredentials(stored)) {
@@ -83,7 +83,7 @@ function applySettings(stored: SettingsSource, overrides: SettingsSource): void 
 }
 
 /** The window always starts focused and never in full screen, regardless of the saved state. */
-function restoreRootWindowState(): void {
+function normalizeSeededRootWindowState(): void {
   const { visible, maximized, minimized, bounds } = desktopStore.get(rootWindowStateAtom);
   setRootWindowState({
     focused: true,

@@ -24,7 +24,7 @@ import {
 const logger = createLogger("app/persistence");
 
 /** JSON fragments of the values known to be in the state row. Reset to undefined by a failed write. */
-let lastPersisted: readonly string[] | undefined;
+let lastPersistedSerialized: readonly string[] | undefined;
 
 /**
  * Returns the saved values, or an empty object on first start or if they were corrupt and have been
@@ -55,12 +55,14 @@ export function getPersistedValues(): StateValues {
 export function persistValues(values: StateValues): boolean {
   try {
     const pieces = toJsonPieces(values);
-    const isUpToDate = lastPersisted ? haveSameItems(pieces, lastPersisted) : isStateRowUpToDate(values);
+    const isUpToDate = lastPersistedSerialized
+      ? haveSameItems(pieces, lastPersistedSerialized)
+      : isStateRowUpToDate(values);
     if (!isUpToDate) writeStateRow(openDatabase(), values);
-    lastPersisted = pieces;
+    lastPersistedSerialized = pieces;
     return true;
   } catch (error) {
-    lastPersisted = undefined;
+    lastPersistedSerialized = undefined;
     logger.error("Failed to persist app settings:", error);
     return false;
   }
@@ -73,7 +75,7 @@ export function persistValuesDurably(
 ): void {
   try {
     writeInPlaceOfPendingSave(values, options);
-    lastPersisted = toJsonPieces(values);
+    lastPersistedSerialized = toJsonPieces(values);
   } catch (error) {
     logger.error("Failed to durably persist Zorbel auth:", error);
     throw error;
@@ -84,7 +86,7 @@ export function persistValuesDurably(
 export function persistValuesAndSanitizeStorage(values: StateValues): void {
   try {
     writeInPlaceOfPendingSave(values, { isScrubNeeded: true });
-    lastPersisted = toJsonPieces(values);
+    lastPersistedSerialized = toJsonPieces(values);
     resumeStorageSanitization(openDatabase(), values);
   } catch (error) {
     logger.error("Failed to sanitize repaired persisted app settings:", error);
@@ -108,12 +110,12 @@ export function invalidatePersistedPalvixCredentials(values: StateValues): void 
 /** Writes durably and cancels the pending debounced save. Reschedules that save if the write fails. */
 function writeInPlaceOfPendingSave(values: StateValues, options?: DurableStateWrite): void {
   const db = openDatabase();
-  const superseded = takePendingSave();
-  lastPersisted = undefined;
+  const superseded = takePendingStatePersistence();
+  lastPersistedSerialized = undefined;
   try {
     writeStateRowDurably(db, values, options);
   } catch (error) {
-    if (superseded && !pendingSave) persistValuesSoon(superseded.values, superseded.onSettled);
+    if (superseded && !pendingStatePersistence) persistValuesSoon(superseded.values, superseded.onSettled);
     throw error;
   }
 }
@@ -126,9 +128,9 @@ interface PendingSave {
   readonly onSettled: (isSaved: boolean) => void;
 }
 
-let pendingSave: PendingSave | undefined;
-let pendingSaveTimer: NodeJS.Timeout | undefined;
-let burstStartedAt: number | undefined;
+let pendingStatePersistence: PendingSave | undefined;
+let pendingStatePersistenceTimer: NodeJS.Timeout | undefined;
+let pendingStatePersistenceSince: number | undefined;
 let isExitFlushRegistered = false;
 
 /**
@@ -136,13 +138,16 @@ let isExitFlushRegistered = false;
  * called for values that were replaced, flushed or superseded by a durable write.
  */
 export function persistValuesSoon(values: StateValues, onSettled: (isSaved: boolean) => void): void {
-  pendingSave = { values, onSettled };
-  clearTimeout(pendingSaveTimer);
+  pendingStatePersistence = { values, onSettled };
+  clearTimeout(pendingStatePersistenceTimer);
   const now = performance.now();
-  burstStartedAt ??= now;
-  const remaining = burstStartedAt + STATE_PERSIST_MAX_WAIT_MS - now;
-  pendingSaveTimer = setTimeout(savePending, Math.max(0, Math.min(STATE_PERSIST_DEBOUNCE_MS, remaining)));
-  pendingSaveTimer.unref();
+  pendingStatePersistenceSince ??= now;
+  const remaining = pendingStatePersistenceSince + STATE_PERSIST_MAX_WAIT_MS - now;
+  pendingStatePersistenceTimer = setTimeout(
+    settlePendingStatePersistence,
+    Math.max(0, Math.min(STATE_PERSIST_DEBOUNCE_MS, remaining)),
+  );
+  pendingStatePersistenceTimer.unref();
   if (isExitFlushRegistered) return;
   isExitFlushRegistered = true;
   process.once("exit", () => {
@@ -152,26 +157,26 @@ export function persistValuesSoon(values: StateValues, onSettled: (isSaved: bool
   });
 }
 
-function savePending(): void {
-  const save = takePendingSave();
+function settlePendingStatePersistence(): void {
+  const save = takePendingStatePersistence();
   if (!save) return;
   const isSaved = persistValues(save.values);
   // Keep a failed save pending, with no timer. The next change replaces it, or the flush at exit retries it.
-  if (!isSaved) pendingSave = save;
+  if (!isSaved) pendingStatePersistence = save;
   save.onSettled(isSaved);
 }
 
 /** The last write before the process exits. */
 export function flushPendingStatePersistence(): void {
-  const save = takePendingSave();
+  const save = takePendingStatePersistence();
   if (save) persistValues(save.values);
   settleWal();
 }
 
-function takePendingSave(): PendingSave | undefined {
-  const save = pendingSave;
-  clearTimeout(pendingSaveTimer);
-  pendingSave = undefined;
-  burstStartedAt = undefined;
+function takePendingStatePersistence(): PendingSave | undefined {
+  const save = pendingStatePersistence;
+  clearTimeout(pendingStatePersistenceTimer);
+  pendingStatePersistence = undefined;
+  pendingStatePersistenceSince = undefined;
   return save;
 }

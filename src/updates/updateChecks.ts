@@ -136,14 +136,21 @@ export class UpdateChecks {
     if (!this.#state.isDownloadingOrStaged()) dispatchUpdateError(error);
     if (error instanceof UpdateClientLoadError) setUpdateOperationStatus("unavailable");
     this.#dialogs.reportCheckError(describeUpdateError(error));
-    if (reason === "restore-staged" && this.#state.stagedUpdateResumeVersion && !this.#reminder.isPending) {
+    if (
+      reason === "restore-staged" &&
+      this.#state.stagedUpdateResumeVersion &&
+      !this.#reminder.hasPendingReminder
+    ) {
       this.#reminder.schedule(REMIND_UPDATE_RETRY_DELAY_MS);
     }
   }
 
   #scheduleStartupCheck(): void {
     const { stagedUpdateResumeVersion, policy } = this.#state;
-    if (this.#reminder.isPending || !(stagedUpdateResumeVersion || policy.doCheckForUpdatesOnStartup)) {
+    if (
+      this.#reminder.hasPendingReminder ||
+      !(stagedUpdateResumeVersion || policy.doCheckForUpdatesOnStartup)
+    ) {
       logger.info("skipping startup check");
       return;
     }

@@ -114,7 +114,7 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
       logger.info("manual check is restoring a skipped update");
       setSkippedUpdateVersion(null);
     }
-    if (outcome.kind !== "invalid-metadata") reminder.clear();
+    if (outcome.kind !== "invalid-metadata") reminder.clearUpdateReminder();
 
     switch (outcome.kind) {
       case "invalid-metadata":
@@ -146,7 +146,7 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
     state.promptGate.clear();
     logger.info("update-not-available event");
     state.forgetResumeVersion();
-    reminder.clear();
+    reminder.clearUpdateReminder();
     setNewUpdateVersion(null);
     setUpdateOperationStatus("up-to-date");
     dialogs.reportUpToDate();
@@ -169,7 +169,7 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
   async function handleCheckRequest(): Promise<void> {
     logger.info("UPDATES_CHECK_FOR_UPDATES_REQUESTED received");
     if (state.activeDownload) return joinDownload(state.activeDownload);
-    reminder.clear();
+    reminder.clearUpdateReminder();
     if (!state.stagedUpdateVersion) return checks.startManualCheck();
     state.endManualCheck();
     setNewUpdateVersion(state.stagedUpdateVersion);
@@ -182,7 +182,7 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
   function skip(version: string): void {
     if (!state.policy.isEachUpdatesSettingConfigurable || !version || version !== getOpenOffer()) return;
     state.promptGate.clear();
-    reminder.clear();
+    reminder.clearUpdateReminder();
     state.forgetResumeVersion();
     setUpdateOperationStatus("idle");
     setNewUpdateVersion(null);
@@ -200,7 +200,7 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
   /** "Remind me later" also closes the dialog, but must not silence the offer for longer than the reminder. */
   function recordDismissal(): void {
     const version = getOpenOffer();
-    if (version) dismissedOffer = reminder.isPending ? null : { version, at: Date.now() };
+    if (version) dismissedOffer = reminder.hasPendingReminder ? null : { version, at: Date.now() };
   }
 
   return {

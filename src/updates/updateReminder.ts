@@ -43,7 +43,7 @@ export class UpdateReminder {
     this.#timer = new BackgroundTimer(state.stopped);
   }
 
-  get isPending(): boolean {
+  get hasPendingReminder(): boolean {
     return desktopStore.get(updateReminderDeadlineAtom) !== null;
   }
 
@@ -53,37 +53,37 @@ export class UpdateReminder {
   }
 
   /** Continues the reminder of the previous process, if there is a valid one. */
-  restore(): void {
+  restorePersistedReminderState(): void {
     const deadline = normalizeReminderDeadline(desktopStore.get(updateReminderDeadlineAtom));
     if (deadline === null) {
-      this.clear();
+      this.clearUpdateReminder();
       return;
     }
     const next = normalizeReminderDeadline(desktopStore.get(updateReminderNextAttemptAtAtom)) ?? deadline;
     const isWithinWindow = deadline <= next && next <= deadline + MAX_UPDATE_REMINDER_RETENTION_MS;
-    this.#scheduleAttempt(deadline, isWithinWindow ? next : deadline);
+    this.#scheduleUpdateReminder(deadline, isWithinWindow ? next : deadline);
   }
 
   schedule(delayMs: number): void {
     const deadline = Date.now() + delayMs;
     setUpdateReminderDeadline(deadline);
-    this.#scheduleAttempt(deadline, deadline);
+    this.#scheduleUpdateReminder(deadline, deadline);
   }
 
-  clear(): void {
+  clearUpdateReminder(): void {
     this.#timer.cancel();
     clearPersistedReminderState();
   }
 
-  #scheduleAttempt(deadline: number, nextAttemptAt: number): void {
+  #scheduleUpdateReminder(deadline: number, nextAttemptAt: number): void {
     this.#timer.cancel();
     setUpdateReminderNextAttemptAt(nextAttemptAt);
     if (this.#state.isUpdaterUnavailable()) return;
     const remaining = Math.max(0, nextAttemptAt - Date.now());
     if (Date.now() > deadline + MAX_UPDATE_REMINDER_RETENTION_MS) {
-      this.clear();
+      this.clearUpdateReminder();
     } else if (remaining > MAX_TIMER_DELAY_MS) {
-      this.#timer.arm(MAX_TIMER_DELAY_MS, () => this.#scheduleAttempt(deadline, nextAttemptAt));
+      this.#timer.arm(MAX_TIMER_DELAY_MS, () => this.#scheduleUpdateReminder(deadline, nextAttemptAt));
     } else {
       this.#timer.arm(remaining, () => void this.#attempt(deadline, nextAttemptAt));
     }
@@ -95,7 +95,7 @@ export class UpdateReminder {
       desktopStore.get(updateReminderDeadlineAtom) === deadline &&
       desktopStore.get(updateReminderNextAttemptAtAtom) === attemptAt;
     if (isUnchanged && !this.#state.isUpdaterUnavailable()) {
-      this.#scheduleAttempt(deadline, Date.now() + REMIND_UPDATE_RETRY_DELAY_MS);
+      this.#scheduleUpdateReminder(deadline, Date.now() + REMIND_UPDATE_RETRY_DELAY_MS);
     }
   }
 }

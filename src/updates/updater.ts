@@ -52,7 +52,7 @@ export function startUpdater(client: UpdateClient, policy: UpdatePolicy): Undo {
   };
   app.once("will-quit", onWillQuit);
 
-  reminder.restore();
+  reminder.restorePersistedReminderState();
   checks.scheduleAutomaticChecks();
   scheduleArm64BuildOffer(state.stopped);
   return combineUndos(shutDown, () => app.off("will-quit", onWillQuit));
@@ -65,7 +65,7 @@ function createUpdater(state: UpdaterState) {
   const installer = new UpdateInstaller(state);
   const prompts = new InstallPrompts(state, installer);
   const downloader = new UpdateDownloader(state, ({ shouldPrompt }) => {
-    reminder.clear();
+    reminder.clearUpdateReminder();
     if (shouldPrompt) prompts.promptWhenSafe();
   });
   const parts = { state, dialogs, reminder, checks, installer, prompts, downloader };
@@ -116,7 +116,7 @@ function listenToUser({ state, offers, reminder, prompts, requestInstall }: Upda
     }),
     on(UPDATES_RESTART_TO_UPDATE_REQUESTED, () => {
       if (!state.stagedUpdateVersion) return;
-      reminder.clear();
+      reminder.clearUpdateReminder();
       prompts.restartToUpdate();
     }),
   );

@@ -116,7 +116,7 @@ export function getPackagedCommandLineSwitchName(argument: string): string | und
   return mark.test(text) ? text.replace(mark, "").toLowerCase() : undefined;
 }
 
-function getSafeRuntimePath(): string {
+function safeRuntimePath(): string {
   if (process.platform === "linux") return "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin";
   if (process.platform !== "win32") return "/usr/bin:/bin:/usr/sbin:/sbin";
   const root = resolveTrustedWindowsRoot();
@@ -156,5 +156,5 @@ export function sanitizePackagedRuntimeEnvironment(packaged: boolean): void {
     process.env.SystemRoot = root;
     process.env.WINDIR = root;
   }
-  process.env.PATH = getSafeRuntimePath();
+  process.env.PATH = safeRuntimePath();
 }

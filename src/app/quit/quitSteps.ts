@@ -28,7 +28,7 @@ import { type DrainStep, type QuitStep, runDrainSteps, runIsolatedStep } from ".
 
 const logger = createLogger("main");
 
-const SCREEN_CAPTURE_QUIT_WAIT_MS = 20_000;
+const CLIP_SHUTDOWN_DRAIN_TIMEOUT_MS = 20_000;
 const WORKSPACE_PAGES_END_WAIT_MS = 1500;
 const IN_FLIGHT_ROTATION_QUIT_WAIT_MS = 6000;
 const BACKGROUND_SEEDING_QUIT_WAIT_MS = 2500;
@@ -73,7 +73,7 @@ const drainWorkInFlight: readonly DrainStep[] = [
   },
   {
     name: "Screen-capture shutdown drain",
-    drainsWithinMs: SCREEN_CAPTURE_QUIT_WAIT_MS,
+    drainsWithinMs: CLIP_SHUTDOWN_DRAIN_TIMEOUT_MS,
     run: () => bootstrapState.screenSharing?.prepareForShutdown(),
   },
   {

@@ -31,7 +31,7 @@ const CRITICAL_REJECTION_MESSAGE_PREFIXES = [
 const UNCAUGHT_EXCEPTION_MECHANISM = "generic";
 const UNHANDLED_REJECTION_MECHANISM = "auto.node.onunhandledrejection";
 
-let hasFatalExitStarted = false;
+let fatalExitStarted = false;
 
 /** Installs the main process's global error handlers. Call before Electron is ready. */
 export function setupEarlyMainErrorHandling(): void {
@@ -61,8 +61,8 @@ function handleGlobalError(source: "uncaughtException" | "unhandledRejection", r
  * after the drain, the dialog delays the exit by at most `FATAL_EXIT_GRACE_MS`.
  */
 function exitAfterFatalError(error: Error, mechanismType: string): void {
-  if (hasFatalExitStarted) return;
-  hasFatalExitStarted = true;
+  if (fatalExitStarted) return;
+  fatalExitStarted = true;
   claimTerminalAction("quit");
   captureError(error, mechanismType);
   const drained = settleWithin(drainBeforeFatalExit(), FATAL_QUIT_DRAIN_BUDGET_MS);

@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 
-const MAX_RESTARTS = 5;
+const WATCH_MAX_RESTARTS = 5;
 const MAX_RESTART_DELAY_MS = 300_000;
 
 export interface HelperWatchOptions {
@@ -93,7 +93,7 @@ export class HelperWatch {
     if (this.#isStopped || !this.#options.onEnd(error)) return;
     const { healthyRunMs, restartBaseMs } = this.#options;
     if (Date.now() - startedAt >= healthyRunMs) this.#restarts = 0;
-    if (this.#restarts === MAX_RESTARTS) {
+    if (this.#restarts === WATCH_MAX_RESTARTS) {
       this.#options.onGiveUp();
       return;
     }

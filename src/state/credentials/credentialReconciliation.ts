@@ -30,7 +30,7 @@ const MISSING: RowRead = { kind: "missing" };
  */
 export function prepareCredentialRows(db: DatabaseSync): void {
   unresolvedCredentialRows.clear();
-  prepareRow(db, OAUTH_CHECKPOINT_ROW, prepareCheckpoints);
+  prepareRow(db, OAUTH_CHECKPOINT_ROW, prepareOAuthRow);
   prepareRow(db, REVOCATION_ROW, prepareRevocations);
 }
 
@@ -49,7 +49,7 @@ function prepareRow(db: DatabaseSync, row: CredentialRow, prepare: Preparation):
   if (!blockingKey) forgetBlockingRow(db, row);
 }
 
-function prepareCheckpoints(db: DatabaseSync): string | undefined {
+function prepareOAuthRow(db: DatabaseSync): string | undefined {
   const row = OAUTH_CHECKPOINT_ROW;
   const stored = readCredentialRows(db, row);
   const { protectedRow } = stored;

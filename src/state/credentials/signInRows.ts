@@ -36,26 +36,29 @@ export function persistPalvixOAuthRequest(request: PersistedPalvixOAuthRequest):
   }
   const db = openDatabase();
   runDurableTransaction(db, () =>
-    writeCheckpoints(db, mergePalvixOAuthCheckpoint(readCheckpoints(db), request, Date.now())),
+    writePersistedPalvixOAuthRequests(
+      db,
+      mergePalvixOAuthCheckpoint(readPersistedPalvixOAuthRequestsFromDatabase(db), request, Date.now()),
+    ),
   );
 }
 
 /** Removes the checkpoint for `expectedState`, or retires all if it is omitted. True if anything changed. */
 export function clearPersistedPalvixOAuthRequest(expectedState?: string): boolean {
   const db = openDatabase();
-  const checkpoints = readCheckpoints(db);
+  const checkpoints = readPersistedPalvixOAuthRequestsFromDatabase(db);
   const remaining =
     expectedState === undefined
       ? retireCapturedOAuthCheckpoints(checkpoints, Date.now())
       : checkpoints.filter(({ state }) => state !== expectedState);
   if (hasSameJsonEncoding(remaining, checkpoints)) return false;
 
-  runDurableTransaction(db, () => writeCheckpoints(db, remaining));
+  runDurableTransaction(db, () => writePersistedPalvixOAuthRequests(db, remaining));
   return true;
 }
 
 export function readPersistedPalvixOAuthRequests(): OAuthCheckpoints {
-  return readCheckpoints(openDatabase());
+  return readPersistedPalvixOAuthRequestsFromDatabase(openDatabase());
 }
 
 export function readPersistedPalvixOAuthRequest(expectedState: string): PersistedPalvixOAuthRequest | null {
@@ -78,10 +81,14 @@ export function hasOpenSignIn(): boolean {
 /** Must be called inside the durable transaction that signs out all accounts. */
 export function retireOAuthCheckpointsForLogout(db: DatabaseSync): void {
   if (getSecretRow(db, OAUTH_CHECKPOINT_ROW).kind === "unreadable") retireUnreadableCheckpoints(db);
-  else writeCheckpoints(db, retireCapturedOAuthCheckpoints(readCheckpoints(db), Date.now()));
+  else
+    writePersistedPalvixOAuthRequests(
+      db,
+      retireCapturedOAuthCheckpoints(readPersistedPalvixOAuthRequestsFromDatabase(db), Date.now()),
+    );
 }
 
-function readCheckpoints(db: DatabaseSync): OAuthCheckpoints {
+function readPersistedPalvixOAuthRequestsFromDatabase(db: DatabaseSync): OAuthCheckpoints {
   const row = getSecretRow(db, OAUTH_CHECKPOINT_ROW);
   if (row.kind === "missing" || row.kind === "unreadable") return [];
   const checkpoints = row.kind === "ok" ? tryParseJson(row.value) : undefined;
@@ -95,7 +102,7 @@ function readCheckpoints(db: DatabaseSync): OAuthCheckpoints {
 }
 
 /** Must be called inside a durable transaction. */
-function writeCheckpoints(db: DatabaseSync, checkpoints: OAuthCheckpoints): void {
+function writePersistedPalvixOAuthRequests(db: DatabaseSync, checkpoints: OAuthCheckpoints): void {
   if (checkpoints.length === 0) deleteSecretRow(db, OAUTH_CHECKPOINT_ROW);
   else writeSecretRow(db, OAUTH_CHECKPOINT_ROW, JSON.stringify(checkpoints));
   // Delete the fence: it refers to the ciphertext that was just replaced.
@@ -103,13 +110,13 @@ function writeCheckpoints(db: DatabaseSync, checkpoints: OAuthCheckpoints): void
     deleteRawRow(db, RETIRED_OAUTH_CHECKPOINT_KEY);
   }
   // Proves that the ciphertext can be decrypted, while the write can still be rolled back.
-  if (!hasSameJsonEncoding(readCheckpoints(db), checkpoints)) {
+  if (!hasSameJsonEncoding(readPersistedPalvixOAuthRequestsFromDatabase(db), checkpoints)) {
     throw new Error("Zorbel OAuth checkpoint did not round-trip exactly");
   }
 }
 
 export function readPersistedPalvixRevocationJobs(): RevocationQueue {
-  return readRevocationJobs(openDatabase());
+  return readPersistedPalvixRevocationJobsFromDatabase(openDatabase());
 }
 
 /** Replaces the whole queue. It is synced to disk when this returns. */
@@ -123,14 +130,14 @@ export function persistPalvixRevocationJobs(jobs: RevocationQueue): void {
   runDurableTransaction(db, () => {
     if (jobs.length === 0) deleteSecretRow(db, REVOCATION_ROW);
     else writeSecretRow(db, REVOCATION_ROW, JSON.stringify(jobs));
-    if (!hasSameJsonEncoding(readRevocationJobs(db), jobs)) {
+    if (!hasSameJsonEncoding(readPersistedPalvixRevocationJobsFromDatabase(db), jobs)) {
       throw new Error("Zorbel revocation queue did not round-trip exactly");
     }
   });
 }
 
 /** Throws on a malformed queue instead of deleting it like malformed checkpoints: it holds live tokens. */
-function readRevocationJobs(db: DatabaseSync): RevocationQueue {
+function readPersistedPalvixRevocationJobsFromDatabase(db: DatabaseSync): RevocationQueue {
   const row = getSecretRow(db, REVOCATION_ROW);
   if (row.kind === "missing") return [];
   if (row.kind === "unreadable") throw new Error(UNREADABLE_REVOCATION_QUEUE);

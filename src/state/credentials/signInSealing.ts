@@ -33,7 +33,7 @@ let didWarnAboutUnprotectableSignIn = false;
  * unavailable, the credentials are omitted rather than written as plaintext, and `kept` (the currently stored
  * ciphertext) is reused.
  */
-export function sealSignIns(values: StateValues, kept: SealedSignIns | undefined): SealedState {
+export function serializePalvix(values: StateValues, kept: SealedSignIns | undefined): SealedState {
   const { palvix } = values;
   if (palvix !== undefined && Buffer.byteLength(toJsonText(palvix)) > MAX_PALVIX_STATE_BYTES) {
     throw new Error("Palvix state exceeded its bounded size");
@@ -58,10 +58,10 @@ function warnAboutUnprotectableSignIn(): void {
 }
 
 /**
- * The inverse of `sealSignIns`. If decryption fails, the ciphertext is returned in `signIns` so that later
+ * The inverse of `serializePalvix`. If decryption fails, the ciphertext is returned in `signIns` so that later
  * saves keep it.
  */
-export function unsealSignIns(values: StateValues, protectedPalvix: unknown): SealedState {
+export function restoreProtectedPalvix(values: StateValues, protectedPalvix: unknown): SealedState {
   if (typeof protectedPalvix !== "string") return { values };
   noteProtectedData();
   const plaintext = unprotectSecret(protectedPalvix);

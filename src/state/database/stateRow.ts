@@ -12,9 +12,9 @@ import {
   getPalvixPreferences,
   hasPlaintextCredentials,
   isBoundedPalvix,
+  restoreProtectedPalvix,
   type SealedSignIns,
-  sealSignIns,
-  unsealSignIns,
+  serializePalvix,
 } from "../credentials/signInSealing.ts";
 import {
   assertStateWritesAllowed,
@@ -74,7 +74,7 @@ function serializeState(
   needsStorageSanitization: boolean,
   keptSignIns: SealedSignIns | undefined,
 ): SerializedState {
-  const { values, signIns } = sealSignIns(withUserValuesOfLockedSettings(liveValues), keptSignIns);
+  const { values, signIns } = serializePalvix(withUserValuesOfLockedSettings(liveValues), keptSignIns);
   const envelope = { values, protectedPalvix: signIns?.text, needsStorageSanitization };
   return { raw: serializeStateEnvelope(envelope), signIns };
 }
@@ -199,7 +199,7 @@ function takeValues(envelope: StateEnvelope): StateValues {
     const preferences = getPalvixPreferences(envelope.palvixPreferences);
     return preferences ? { ...values, palvix: preferences } : values;
   }
-  const { values, signIns } = unsealSignIns(envelope.values, envelope.protectedPalvix);
+  const { values, signIns } = restoreProtectedPalvix(envelope.values, envelope.protectedPalvix);
   storedSignIns = signIns;
   const { palvix, ...others } = values;
   if (palvix === undefined || isBoundedPalvix(palvix)) return values;
@@ -214,7 +214,7 @@ function takeValues(envelope: StateEnvelope): StateValues {
 function migrateStoredState(db: DatabaseSync, envelope: StateEnvelope, values: StateValues): void {
   const { isLegacy, protectedPalvix } = envelope;
   const canSeal = isCredentialProtectionAvailable();
-  const plaintextRows = canSeal ? CREDENTIAL_ROWS.filter((row) => isPlaintextRow(db, row)) : [];
+  const plaintextRows = canSeal ? CREDENTIAL_ROWS.filter((row) => hasOnlyPlaintextRow(db, row)) : [];
   const isSlicePlaintext = canSeal && protectedPalvix === undefined && hasPlaintextCredentials(values.palvix);
   if (!isLegacy && !isSlicePlaintext && plaintextRows.length === 0) return;
 
@@ -231,7 +231,7 @@ function migrateStoredState(db: DatabaseSync, envelope: StateEnvelope, values: S
 }
 
 /** True for a plaintext row that can be encrypted. Oversized and unresolved rows are left as they are. */
-function isPlaintextRow(db: DatabaseSync, row: CredentialRow): boolean {
+function hasOnlyPlaintextRow(db: DatabaseSync, row: CredentialRow): boolean {
   return (
     !unresolvedCredentialRows.has(row.key) &&
     !hasRawRow(db, protectedRowKey(row.key)) &&

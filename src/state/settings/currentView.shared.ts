@@ -141,9 +141,13 @@ export const currentViewActions = {
     setCurrentViewState({ url: normalizeServerReference(reference) });
   },
 
-  /** Applies `incoming` (default: the current view), or a fallback if its workspace does not exist. */
-  applySettings(incoming: CurrentView | undefined, servers: Servers, lastSelectedServerUrl: string): void {
-    const view = incoming ?? desktopStore.get(currentViewAtom);
+  /** Applies `incomingView` (default: the current view), or a fallback if its workspace does not exist. */
+  applySettings(
+    incomingView: CurrentView | undefined,
+    servers: Servers,
+    lastSelectedServerUrl: string,
+  ): void {
+    const view = incomingView ?? desktopStore.get(currentViewAtom);
     if (view === "add-new-server") setCurrentViewState(view);
     else if (findMatchingServer(servers, view.url)) currentViewActions.selectServer(view.url);
     else setCurrentViewState(getFallbackWorkspaceView(servers, lastSelectedServerUrl));

@@ -7,7 +7,7 @@ import { PERSISTED_STATE_KEYS } from "../../store/atomKeys.shared.ts";
 import type { StateValues } from "../database/stateJson.ts";
 import { normalizePersistedAtomValues } from "./settings.shared.ts";
 
-const persistedKeys: ReadonlySet<string> = new Set(PERSISTED_STATE_KEYS);
+const PERSISTED_SETTING_KEYS: ReadonlySet<string> = new Set(PERSISTED_STATE_KEYS);
 
 export interface SettingsSource extends StateValues {
   readonly servers?: readonly Server[];
@@ -17,7 +17,7 @@ export interface SettingsSource extends StateValues {
 /** Validates saved or overridden values for the store, dropping unknown keys and invalid values. */
 export function normalizeSettingsSource(source: StateValues): SettingsSource {
   const { servers, palvix, ...settings } = Object.fromEntries(
-    Object.entries(source).filter(([key]) => persistedKeys.has(key)),
+    Object.entries(source).filter(([key]) => PERSISTED_SETTING_KEYS.has(key)),
   );
   return {
     ...normalizePersistedAtomValues(settings).values,
@@ -39,7 +39,7 @@ function coerceNamedFields(palvix: Record<string, unknown>): Partial<PalvixState
 export function settingsContainMalformedState(stored: StateValues): boolean {
   const { servers, palvix } = stored;
   return (
-    Object.keys(stored).some((key) => !persistedKeys.has(key)) ||
+    Object.keys(stored).some((key) => !PERSISTED_SETTING_KEYS.has(key)) ||
     (servers !== undefined && coercePersistableServers(servers) !== servers) ||
     (!isPreferencesOnly(palvix) && coercePersistedPalvixState(palvix).changed) ||
     normalizePersistedAtomValues(stored).changedValue

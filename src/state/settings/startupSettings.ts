@@ -18,7 +18,7 @@ let startupSnapshot: StateValues | undefined;
 
 /** Returns the value that was saved at launch, or null if it is missing or unreadable. */
 export function readStartupSetting(key: string): unknown {
-  startupSnapshot ??= readStoredSettings();
+  startupSnapshot ??= readSqliteSettings();
   return startupSnapshot[key] ?? null;
 }
 
@@ -34,7 +34,7 @@ export function forgetStartupSettings(): void {
   forgetStartupUserOverrides();
 }
 
-function readStoredSettings(): StateValues {
+function readSqliteSettings(): StateValues {
   const path = getDatabasePath();
   let db: DatabaseSync | undefined;
   try {

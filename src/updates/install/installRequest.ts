@@ -60,7 +60,7 @@ export function createInstallRequestHandler({ state, reminder, downloader, promp
     const version = desktopStore.get(newUpdateVersionAtom);
     try {
       state.promptGate.clear();
-      reminder.clear();
+      reminder.clearUpdateReminder();
       await stage(version);
     } catch (error) {
       await reportFailure(error, version);
