@@ -121,7 +121,7 @@ const showShellAndHandOff: readonly StartupStep[] = [
   { name: "incoming calls", run: showIncomingCalls },
   { name: "screen sharing", run: offerScreenSharing },
   { name: "transcription dock", run: setupTranscriptionDock },
-  { name: "clip spool", run: () => bootstrapState.screenSharing?.clipSpool.setUp() },
+  { name: "clip spool", run: () => bootstrapState.screenSharing?.clipSpool.setupClipSpool() },
   { name: "call island", run: offerCallControls },
   { name: "power-save blocker", run: meetingPowerSaveBlocker.setUp },
   { name: "computer control", run: offerComputerControl },
@@ -161,7 +161,7 @@ const backgroundTasks: readonly StartupTask[] = [
   },
   {
     name: "clip-spool-recovery",
-    run: async () => bootstrapState.screenSharing?.clipSpool.offerRecovery(),
+    run: async () => bootstrapState.screenSharing?.clipSpool.offerClipSpoolRecovery(),
   },
   { name: "update-client", run: async () => (await bootstrapState.pendingUpdatesSetup)?.preload() },
 ];
@@ -247,7 +247,7 @@ function installDisplayMediaPolicy(): void {
 }
 
 function offerScreenSharing(): void {
-  bootstrapState.screenSharing?.setUp();
+  bootstrapState.screenSharing?.setupScreenSharing();
 }
 
 function offerCallControls(): void {

@@ -88,9 +88,9 @@ test("unlocking the screen does not weaken the stop that waking up has begun", (
   share("A");
   page.reportCapture("active");
   stopper.requestStop();
-  stopper.retryPendingStop({ forceOnFailure: true });
+  stopper.retryScreenSharingStopAfterResume({ forceOnFailure: true });
   tick(1000);
-  stopper.retryPendingStop({ forceOnFailure: false });
+  stopper.retryScreenSharingStopAfterResume({ forceOnFailure: false });
   tick(1500);
   assert.deepEqual([readShown(), page.loads], ["A (stopping)", ["reload ignoring the cache"]]);
 });
@@ -98,7 +98,7 @@ test("unlocking the screen does not weaken the stop that waking up has begun", (
 test("at a user's quit, a page with unsaved work keeps its document", (t) => {
   const { page, session, stopper, share, tick } = setUpCaptures(t);
   share("A");
-  stopper.forceStop(session.grant!, "quitting", "user-quit");
+  stopper.forceStopSharingWorkspace(session.grant!, "quitting", "user-quit");
   page.emit("will-prevent-unload", { preventDefault: () => assert.fail("unloaded anyway") });
   tick(60_000);
   assert.deepEqual(page.loads, ["reload ignoring the cache"]);

@@ -130,7 +130,7 @@ export class CaptureGrants {
       return true;
     } catch (error) {
       logger.error("Failed to update native controls for an additional screen-share grant", error);
-      this.#stopper.forceStop(
+      this.#stopper.forceStopSharingWorkspace(
         grant,
         "Screen sharing controls failed during a grant; stopping capture fail-closed.",
       );

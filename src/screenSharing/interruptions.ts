@@ -21,11 +21,11 @@ export function watchInterruptions(
   }
   const power = listenTo(powerMonitor);
   power.on("suspend", () => stopScreenSharingAtSystemBoundary(true));
-  power.on("resume", () => stopper.retryPendingStop({ forceOnFailure: true }));
+  power.on("resume", () => stopper.retryScreenSharingStopAfterResume({ forceOnFailure: true }));
 
   const lock = new SessionLockWatch({
     onLock: () => stopScreenSharingAtSystemBoundary(false),
-    onUnlock: () => stopper.retryPendingStop({ forceOnFailure: false }),
+    onUnlock: () => stopper.retryScreenSharingStopAfterResume({ forceOnFailure: false }),
   });
   const followCapture = () =>
     lock.setActive(session.grant !== undefined || picker.isScreenSharingSourcePickerActive);

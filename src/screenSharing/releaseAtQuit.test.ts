@@ -33,7 +33,8 @@ function quit(
   };
   const stopper = {
     requestStop() {},
-    forceStop: (_grant: unknown, _reason: string, intent = "fail-closed") => calls.push(intent),
+    forceStopSharingWorkspace: (_grant: unknown, _reason: string, intent = "fail-closed") =>
+      calls.push(intent),
   };
   const released = releaseCapturesAtQuit(session as never, stopper as never, recordings as never, {
     hasUnspooledTake: () => hasUnspooledTake,

@@ -69,14 +69,21 @@ async function releaseGrant(
   }
   if (!clips.hasClip(grant.owner)) {
     // Not awaited: the pages are closed shortly after.
-    stopper.forceStop(grant, "Stopping screen capture before the application shutdown drain.");
+    stopper.forceStopSharingWorkspace(
+      grant,
+      "Stopping screen capture before the application shutdown drain.",
+    );
     return;
   }
   if (await stopClip(grant, session, clips)) {
     // Ends a screen share beside the clip. A forced stop would reload the page, which still saves the clip.
     stopper.requestStop();
   } else {
-    stopper.forceStop(grant, "Clip recorder did not finish before the shutdown grace expired.", "user-quit");
+    stopper.forceStopSharingWorkspace(
+      grant,
+      "Clip recorder did not finish before the shutdown grace expired.",
+      "user-quit",
+    );
   }
 }
 

@@ -61,7 +61,7 @@ export function createScreenSharing() {
 
     installSessionPolicy: () => installDisplayMediaSessionPolicy(displayMedia.handleDisplayMediaRequest),
 
-    setUp(): void {
+    setupScreenSharing(): void {
       undo = combineUndos(
         picker.start(),
         watchInterruptions(session, stopper, picker),
@@ -74,7 +74,7 @@ export function createScreenSharing() {
       registerScreenShareIpc({ grants, clips, camera, sources, picker, displayMedia, outcomes }),
 
     /** Resolves when every capture has been released, or its time is up. Later calls share the first run. */
-    prepareForShutdown(): Promise<void> {
+    prepareScreenSharingForShutdown(): Promise<void> {
       if (release) return release;
       picker.shutDown();
       session.isScreenSharingShutdownPending = true;
@@ -83,10 +83,10 @@ export function createScreenSharing() {
       return release;
     },
 
-    /** True if `prepareForShutdown` waits for this page to finish, save or release a clip. */
+    /** True if `prepareScreenSharingForShutdown` waits for this page to finish, save or release a clip. */
     isPageAwaitedAtShutdown: (page: WebContents) => clips.hasClip(page) || clipSpool.ownsTakes(page),
 
-    tearDown(): void {
+    cleanupScreenSharing(): void {
       picker.shutDown();
       undo?.();
       session.endGrant();

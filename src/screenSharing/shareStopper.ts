@@ -22,7 +22,7 @@ export class ShareStopper {
   #isForcing = false;
   /** The pending stop may not end with the page still capturing. */
   #mustEnd = false;
-  #ignoreUnload = () => {};
+  #detachForcedUnloadListener = () => {};
 
   constructor(session: CaptureSession) {
     this.#session = session;
@@ -41,7 +41,7 @@ export class ShareStopper {
     }
     if (session.stopState === "pending") {
       if (forceOnFailure)
-        this.forceStop(grant, "System boundary escalated an unconfirmed screen-share Stop.");
+        this.forceStopSharingWorkspace(grant, "System boundary escalated an unconfirmed screen-share Stop.");
       return;
     }
     this.#enter("pending");
@@ -54,11 +54,11 @@ export class ShareStopper {
     } catch (error) {
       logger.error("Failed to send screen sharing stop request:", error);
       if (forceOnFailure) {
-        this.forceStop(
+        this.forceStopSharingWorkspace(
           grant,
           "Screen share Stop could not reach the sharing frame; reloading its workspace.",
         );
-      } else this.#reportFailure();
+      } else this.#showStopFailedNotice();
       return;
     }
     this.#timer = setTimeout(
@@ -70,18 +70,18 @@ export class ShareStopper {
   #giveUpWaiting(grant: CaptureGrant, forceOnFailure: boolean): void {
     if (!grant.isAlive) this.#session.endGrant(grant);
     else if (forceOnFailure) {
-      this.forceStop(
+      this.forceStopSharingWorkspace(
         grant,
         "Screen share Stop was not confirmed at a system boundary; reloading the sharing workspace.",
       );
     } else {
       logger.warn("Screen share Stop was not confirmed; re-enabling the native control.");
-      this.#reportFailure();
+      this.#showStopFailedNotice();
     }
   }
 
   /** Lets the user try again, and says for a while that the last attempt has failed. */
-  #reportFailure(): void {
+  #showStopFailedNotice(): void {
     this.#enter("failed");
     this.#timer = setTimeout(() => {
       this.#enter("idle");
@@ -91,7 +91,11 @@ export class ShareStopper {
   }
 
   /** Reloads the capturing page, and terminates its process if that does not end the capture. */
-  forceStop(grant: CaptureGrant, reason: string, intent: ForcedStopIntent = "fail-closed"): void {
+  forceStopSharingWorkspace(
+    grant: CaptureGrant,
+    reason: string,
+    intent: ForcedStopIntent = "fail-closed",
+  ): void {
     const session = this.#session;
     if (session.grant !== grant) {
       session.endGrant(grant);
@@ -129,11 +133,11 @@ export class ShareStopper {
       clearTimeout(this.#timer);
     };
     owner.prependOnceListener("will-prevent-unload", onRefusal);
-    this.#ignoreUnload = () => owner.removeListener("will-prevent-unload", onRefusal);
+    this.#detachForcedUnloadListener = () => owner.removeListener("will-prevent-unload", onRefusal);
   }
 
   #terminate(grant: CaptureGrant): void {
-    this.#ignoreUnload();
+    this.#detachForcedUnloadListener();
     if (!grant.isAlive) {
       this.#session.endGrant(grant);
       return;
@@ -145,7 +149,7 @@ export class ShareStopper {
   }
 
   /** Call after the computer has woken up, when the timers of a stop may be long overdue. */
-  retryPendingStop({ forceOnFailure }: { readonly forceOnFailure: boolean }): void {
+  retryScreenSharingStopAfterResume({ forceOnFailure }: { readonly forceOnFailure: boolean }): void {
     if (this.#session.stopState !== "pending" || !this.#session.grant) return;
     // 'unlock-screen' can follow 'resume' at once, and must not weaken the stop that 'resume' has begun.
     const mustEnd = forceOnFailure || this.#mustEnd;
@@ -155,7 +159,7 @@ export class ShareStopper {
 
   #enter(state: CaptureSession["stopState"]): void {
     clearTimeout(this.#timer);
-    this.#ignoreUnload();
+    this.#detachForcedUnloadListener();
     this.#isForcing = false;
     this.#mustEnd = false;
     this.#session.stopState = state;

@@ -56,7 +56,7 @@ const drainWorkInFlight: readonly DrainStep[] = [
   // These three begin together, and the drains below wait for them.
   {
     name: "screen-sharing admission close",
-    run: () => void bootstrapState.screenSharing?.prepareForShutdown(),
+    run: () => void bootstrapState.screenSharing?.prepareScreenSharingForShutdown(),
   },
   {
     name: "computer-control admission close",
@@ -74,7 +74,7 @@ const drainWorkInFlight: readonly DrainStep[] = [
   {
     name: "Screen-capture shutdown drain",
     drainsWithinMs: CLIP_SHUTDOWN_DRAIN_TIMEOUT_MS,
-    run: () => bootstrapState.screenSharing?.prepareForShutdown(),
+    run: () => bootstrapState.screenSharing?.prepareScreenSharingForShutdown(),
   },
   {
     // Hosted pages save their remaining state while they unload.
@@ -134,7 +134,7 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "jump list cleanup", run: jumpList.tearDown },
   { name: "menu bar cleanup", run: () => menuBar.tearDown() },
   { name: "tray icon cleanup", run: () => trayIcon.tearDown() },
-  { name: "screen sharing cleanup", run: () => bootstrapState.screenSharing?.tearDown() },
+  { name: "screen sharing cleanup", run: () => bootstrapState.screenSharing?.cleanupScreenSharing() },
   { name: "transcription dock cleanup", run: cleanupTranscriptionDock },
   { name: "call island cleanup", run: () => bootstrapState.tearDownCallIsland?.() },
   {

@@ -28,9 +28,9 @@ async function setUp(t: TestContext, platform: NodeJS.Platform = "linux", versio
     update: () => pill.update(),
     recordCreationFailure: (error) => pill.recordCreationFailure(error),
   });
-  const forceStop = t.mock.fn();
+  const forceStopSharingWorkspace = t.mock.fn();
   const commands = { stop: t.mock.fn(), sendClipCommand: t.mock.fn() };
-  const pill: CapturePill = new pills.CapturePill(session, { forceStop } as never, commands);
+  const pill: CapturePill = new pills.CapturePill(session, { forceStopSharingWorkspace } as never, commands);
   t.after(() => pill.tearDown());
 
   const findWindow = () => (BrowserWindow.getAllWindows() as BrowserWindow[]).at(-1);
@@ -40,7 +40,7 @@ async function setUp(t: TestContext, platform: NodeJS.Platform = "linux", versio
   }
   return {
     session,
-    forceStop,
+    forceStopSharingWorkspace,
     commands,
     findWindow,
     receive,
@@ -115,7 +115,7 @@ test("remembers where the user drags it on each display, but leaves the shared o
 });
 
 test("comes back after a failure, and the share ends with the fourth one in a row", async (t) => {
-  const { session, share, findWindow, forceStop, tick } = await setUp(t);
+  const { session, share, findWindow, forceStopSharingWorkspace, tick } = await setUp(t);
   const crash = () => findWindow()!.webContents.emitRenderProcessGone("crashed");
   share();
   for (const delay of [1000, 2000, 4000]) {
@@ -126,7 +126,10 @@ test("comes back after a failure, and the share ends with the fourth one in a ro
     assert.ok(findWindow());
   }
   crash();
-  assert.deepEqual([forceStop.mock.callCount(), session.isOverlayRecoveryExhausted], [1, true]);
+  assert.deepEqual(
+    [forceStopSharingWorkspace.mock.callCount(), session.isOverlayRecoveryExhausted],
+    [1, true],
+  );
   tick(60_000);
   assert.equal(findWindow(), undefined);
   session.endGrant();
@@ -135,5 +138,5 @@ test("comes back after a failure, and the share ends with the fourth one in a ro
   assert.ok(findWindow(), "the next share has a pill again");
   crash();
   tick(3000);
-  assert.equal(forceStop.mock.callCount(), 1);
+  assert.equal(forceStopSharingWorkspace.mock.callCount(), 1);
 });

@@ -172,7 +172,7 @@ export class CapturePill {
     else {
       session.isOverlayRecoveryExhausted = true;
       if (!session.grant) return;
-      this.#stopper.forceStop(
+      this.#stopper.forceStopSharingWorkspace(
         session.grant,
         "Screen sharing controls repeatedly failed; stopping capture fail-closed.",
       );

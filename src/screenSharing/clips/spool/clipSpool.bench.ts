@@ -35,7 +35,7 @@ function startSpool(): (pageId: number) => Append {
   const add = (name: string, handler: never) => void channels.set(name, handler);
   const runtime = { handle: add, on: add };
   installMainRuntime({ channels: runtime as never, listPages: () => [] });
-  createClipSpool().setUp();
+  createClipSpool().setupClipSpool();
   return (id) => {
     const mainFrame = { processId: id, frameToken: "main" };
     const sender = Object.assign(new EventEmitter(), { id, mainFrame, isDestroyed: () => false });

@@ -52,7 +52,7 @@ function start(t: TestContext, answer = NOT_NOW) {
   const openedUrls: string[] = [];
   t.after(listen(SERVER_TAB_ADDED, ({ payload }) => openedUrls.push(payload.tabUrl)));
   let spool = createClipSpool();
-  spool.setUp();
+  spool.setupClipSpool();
 
   const send = (page: TestPage, channel: string, ...args: unknown[]) =>
     channels.get(channel)!({ sender: page, senderFrame: page.mainFrame }, ...args);
@@ -62,12 +62,12 @@ function start(t: TestContext, answer = NOT_NOW) {
     warnings,
     openedUrls,
     readQuestions: () => questions.map(({ message }) => message),
-    offerRecovery: () => spool.offerRecovery(),
+    offerRecovery: () => spool.offerClipSpoolRecovery(),
     hasUnspooledTake: () => spool.hasUnspooledTake(),
     /** Starts anew on the same files, as after a crash of the application. */
     restart() {
       spool = createClipSpool();
-      spool.setUp();
+      spool.setupClipSpool();
     },
     append(page: TestPage, takeId: string, index: number, chunk: string | Uint8Array, changes = {}) {
       const bytes = typeof chunk === "string" ? Buffer.from(chunk) : chunk;

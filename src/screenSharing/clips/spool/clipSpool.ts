@@ -30,7 +30,7 @@ export function createClipSpool() {
 
   return {
     /** Registers the channels on which hosted pages send, release and take back clips. */
-    setUp: (): Undo =>
+    setupClipSpool: (): Undo =>
       combineUndos(
         handleUnvalidated(CLIP_SPOOL_APPEND_CHANNEL, async (event, ...args) => {
           if (!isWorkspaceMainFrame(event)) return false;
@@ -50,7 +50,7 @@ export function createClipSpool() {
       ),
 
     /** Offers the clips that a crash left behind, after the offers that are already waiting. */
-    offerRecovery: () => recovery.offerClipSpoolRecovery(),
+    offerClipSpoolRecovery: () => recovery.offerClipSpoolRecovery(),
 
     /** True while a clip exists only in its page's memory, so that quitting would lose it. */
     hasUnspooledTake: () => takes.hasUnspooledTake(),
