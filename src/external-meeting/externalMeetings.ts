@@ -21,18 +21,18 @@ export function createExternalMeetings(): ExternalMeetings | undefined {
 /** Loads the orchestrator when it is first needed, and lets a quit wait for what it is doing. */
 export class ExternalMeetings {
   #loading: Promise<ExternalMeetingOrchestrator> | undefined;
-  readonly #activeTasks = new Set<Promise<unknown>>();
+  readonly #activeExternalMeetingTasks = new Set<Promise<unknown>>();
   #shutdown: Promise<void> | undefined;
 
   /** Resolves to undefined, without having run `operation`, if the application is quitting. */
   async runExternalMeetingTask<Result>(operation: Operation<Result>): Promise<Result | undefined> {
     if (this.#shutdown) return undefined;
     const task = this.#load().then((orchestrator) => (this.#shutdown ? undefined : operation(orchestrator)));
-    this.#activeTasks.add(task);
+    this.#activeExternalMeetingTasks.add(task);
     try {
       return await task;
     } finally {
-      this.#activeTasks.delete(task);
+      this.#activeExternalMeetingTasks.delete(task);
     }
   }
 
@@ -101,7 +101,10 @@ export class ExternalMeetings {
       logger.error("[Main before-quit] External meeting orchestrator import failed:", error);
       return undefined;
     });
-    const results = await Promise.allSettled([orchestrator?.prepareForShutdown(), ...this.#activeTasks]);
+    const results = await Promise.allSettled([
+      orchestrator?.prepareForShutdown(),
+      ...this.#activeExternalMeetingTasks,
+    ]);
     for (const result of results) {
       if (result.status === "rejected")
         logger.error("[Main before-quit] External meeting shutdown task failed:", result.reason);

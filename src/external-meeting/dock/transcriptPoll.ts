@@ -18,10 +18,10 @@ interface TranscriptPollOptions {
 /** Reads the latest lines of the transcript while the dock shows them. */
 export class TranscriptPoll {
   readonly #options: TranscriptPollOptions;
-  #timer: NodeJS.Timeout | undefined;
+  #linesTimer: NodeJS.Timeout | undefined;
   /** Replaced at each start and stop, so that a read in flight can tell that it is outdated. */
   #run: object | undefined;
-  #published = "";
+  #linesKey = "";
 
   constructor(options: TranscriptPollOptions) {
     this.#options = options;
@@ -35,20 +35,20 @@ export class TranscriptPoll {
   }
 
   stop(): void {
-    clearTimeout(this.#timer);
+    clearTimeout(this.#linesTimer);
     this.#run = undefined;
   }
 
   /** Publishes the lines again even if they have not changed, for a new page. */
   forgetPublished(): void {
-    this.#published = "";
+    this.#linesKey = "";
   }
 
   async #poll(run: object): Promise<void> {
     const provider = this.#options.canRead() ? getTranscriptProvider() : undefined;
     if (provider) await this.#read(run, provider);
     if (this.#run !== run) return;
-    this.#timer = setTimeout(() => void this.#poll(run), LINES_POLL_MS).unref();
+    this.#linesTimer = setTimeout(() => void this.#poll(run), LINES_POLL_MS).unref();
   }
 
   async #read(run: object, provider: TranscriptProvider): Promise<void> {
@@ -56,8 +56,8 @@ export class TranscriptPoll {
       const lines = await provider();
       if (this.#run !== run || getTranscriptProvider() !== provider) return;
       const serialized = JSON.stringify(lines);
-      if (serialized === this.#published) return;
-      this.#published = serialized;
+      if (serialized === this.#linesKey) return;
+      this.#linesKey = serialized;
       this.#options.publish(lines);
     } catch (error) {
       logger.warn("Failed to read the live transcript", error);

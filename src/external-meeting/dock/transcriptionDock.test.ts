@@ -4,7 +4,7 @@ import { setImmediate as settle } from "node:timers/promises";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import { BrowserWindow } from "../../testing/testElectron.ts";
-import { placeDock } from "./placeDock.ts";
+import { computeLayout } from "./computeLayout.ts";
 
 const STREAMING = { status: "streaming", label: "", startedAt: 0, pausedAt: null, pausedTotalMs: 0 } as const;
 
@@ -91,9 +91,9 @@ for (const [name, workArea, position, pillY, expanded] of [
   ["shrinks with a low screen", { ...SCREEN, height: 100 }, 0, 8, { y: 8, height: 84, pillTop: 0 }],
 ] as const) {
   test(name, () => {
-    const collapsed = placeDock(workArea, false, position);
+    const collapsed = computeLayout(workArea, false, position);
     assert.deepEqual(collapsed.bounds, { x: 1058, y: pillY, width: 36, height: 60 });
-    const { bounds, pillTop } = placeDock(workArea, true, position);
+    const { bounds, pillTop } = computeLayout(workArea, true, position);
     assert.deepEqual({ y: bounds.y, height: bounds.height, pillTop }, expanded);
     assert.equal(bounds.x + bounds.width, 1094);
   });

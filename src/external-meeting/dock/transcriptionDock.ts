@@ -15,13 +15,13 @@ import {
   subscribeTranscriptionIndicatorState,
   type TranscriptionIndicatorState,
 } from "../../state/live/transcriptionIndicator.ts";
+import { computeLayout } from "./computeLayout.ts";
 import {
   DOCK_LAYOUT_CHANNEL,
   DOCK_LEVEL_CHANNEL,
   DOCK_LINES_CHANNEL,
   DOCK_STATE_CHANNEL,
 } from "./dockProtocol.shared.ts";
-import { placeDock } from "./placeDock.ts";
 import { TranscriptPoll } from "./transcriptPoll.ts";
 
 const logger = createLogger("transcription-dock");
@@ -53,7 +53,7 @@ class TranscriptionDock {
 
   setUp(): void {
     this.#undo ??= combineUndos(
-      subscribeTranscriptionIndicatorState((state) => this.#follow(state)),
+      subscribeTranscriptionIndicatorState((state) => this.#handleIndicatorState(state)),
       subscribeTranscriptionIndicatorLevel((level) => this.#showLevel(level)),
     );
   }
@@ -67,11 +67,11 @@ class TranscriptionDock {
     this.#pillPosition = undefined;
   }
 
-  #follow(state: TranscriptionIndicatorState | null): void {
+  #handleIndicatorState(state: TranscriptionIndicatorState | null): void {
     this.#state = state;
     if (state) {
       this.#window?.send(DOCK_STATE_CHANNEL, state);
-      this.#show();
+      this.#refreshVisibility();
       return;
     }
     this.#destroyWindow();
@@ -88,7 +88,7 @@ class TranscriptionDock {
     this.#window?.send(DOCK_LEVEL_CHANNEL, litDots);
   }
 
-  #show(): void {
+  #refreshVisibility(): void {
     if (!this.#window && this.#recoveries < MAX_RECOVERIES) this.#createWindow();
     if (!this.#window?.isReady) return;
     this.#layOut();
@@ -97,8 +97,8 @@ class TranscriptionDock {
 
   #layOut(): void {
     if (!this.#window?.isAlive) return;
-    const { bounds, shape, ...layout } = placeDock(
-      this.#chooseDisplay().workArea,
+    const { bounds, shape, ...layout } = computeLayout(
+      this.#resolveDisplay().workArea,
       this.#isExpanded,
       this.#pillPosition,
     );
@@ -107,14 +107,14 @@ class TranscriptionDock {
     this.#window.send(DOCK_LAYOUT_CHANNEL, layout);
   }
 
-  #chooseDisplay(): Display {
+  #resolveDisplay(): Display {
     const display = chooseDisplay(this.#displayId);
     this.#displayId = display.id;
     return display;
   }
 
   #createWindow(): void {
-    const { bounds } = placeDock(this.#chooseDisplay().workArea, false, this.#pillPosition);
+    const { bounds } = computeLayout(this.#resolveDisplay().workArea, false, this.#pillPosition);
     const floating = new FloatingWindow({
       page: "transcription-dock.html",
       bridge: "transcriptionDock.bridge.js",
@@ -124,7 +124,7 @@ class TranscriptionDock {
       onReady: () => {
         floating.send(DOCK_STATE_CHANNEL, this.#state);
         floating.send(DOCK_LEVEL_CHANNEL, this.#litDots);
-        this.#show();
+        this.#refreshVisibility();
       },
       onFailure: (failure) => this.#handleFailure(failure),
       onDisplayChange: () => this.#layOut(),
@@ -153,7 +153,7 @@ class TranscriptionDock {
   }
 
   #movePill(pillTop: number): void {
-    const { workArea } = this.#chooseDisplay();
+    const { workArea } = this.#resolveDisplay();
     if (workArea.height <= 0) return;
     this.#pillPosition = (pillTop - workArea.y) / workArea.height;
     this.#layOut();
@@ -169,14 +169,14 @@ class TranscriptionDock {
     logger.warn(`${describeFailure(failure)}; recreating the dock`);
     this.#destroyWindow();
     if (this.#recoveries >= MAX_RECOVERIES) {
-      this.#notifyUnavailable();
+      this.#notifyDockUnavailable();
       return;
     }
     this.#recoveries += 1;
     this.#createWindow();
   }
 
-  #notifyUnavailable(): void {
+  #notifyDockUnavailable(): void {
     if (this.#unavailableNotice || !Notification.isSupported()) return;
     try {
       this.#unavailableNotice = new Notification({

@@ -24,7 +24,7 @@ function keepInside(workArea: Rectangle, y: number, height: number): number {
 }
 
 /** `position` is the pill's top as a fraction of the work area's height. */
-export function placeDock(
+export function computeLayout(
   workArea: Rectangle,
   isExpanded: boolean,
   position = DEFAULT_VERTICAL_POSITION,
