@@ -24,7 +24,7 @@ import {
   isKnownExternalMeetingApp,
 } from "../meetingApps.shared.ts";
 import type { DetectedMeeting } from "./detectedMeeting.ts";
-import { isAppDetectionSupported } from "./detectionSupport.ts";
+import { supportsAppDetection } from "./detectionSupport.ts";
 
 const logger = createLogger("external-meeting/notification");
 
@@ -162,7 +162,7 @@ function buildCardMenu(
 }
 
 function getDetectionToggleLabel(isEnabled: boolean): string {
-  if (isAppDetectionSupported()) {
+  if (supportsAppDetection()) {
     return t(
       isEnabled
         ? "externalMeetingNotification.menu.disableDetection"

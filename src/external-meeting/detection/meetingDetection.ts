@@ -6,7 +6,7 @@ import { desktopStore } from "../../store/store.shared.ts";
 import { createCalendarFeed } from "./calendar/calendarFeed.ts";
 import { CalendarMeetingDetector } from "./calendar/calendarMeetingDetector.ts";
 import type { ActiveInputProcess, MeetingDetectionStatus } from "./detectedMeeting.ts";
-import { isAppDetectionSupported } from "./detectionSupport.ts";
+import { supportsAppDetection } from "./detectionSupport.ts";
 import { createBuiltInMicrophoneChoice } from "./mac/builtInMicrophone.ts";
 import { MicCheckHelper } from "./mac/micCheck.ts";
 import { MeetingDetector } from "./meetingDetector.ts";
@@ -29,7 +29,7 @@ export function createMeetingDetection(
   microphoneUsers = createMicrophoneUsers(micCheck),
 ) {
   async function listProcesses(includeUnknownWindowsApps?: boolean) {
-    if (!isAppDetectionSupported()) return undefined;
+    if (!supportsAppDetection()) return undefined;
     try {
       return await microphoneUsers.detectActiveInputProcesses(includeUnknownWindowsApps);
     } catch (error) {

@@ -16,7 +16,7 @@ const getReminderKey = ({ calendarEventId, processIdentity }: DetectedMeeting) =
 /** Remembers what the user has said about meetings, so that they are not asked twice. */
 export class AnsweredSources {
   readonly #detection: MeetingDetection;
-  readonly #reminders = new Map<string | undefined, NodeJS.Timeout>();
+  readonly #remindLaterTimers = new Map<string | undefined, NodeJS.Timeout>();
 
   constructor(detection: MeetingDetection) {
     this.#detection = detection;
@@ -49,15 +49,15 @@ export class AnsweredSources {
       calendarDetector.pollNow();
     }, REMIND_LATER_MS).unref();
     this.#cancelReminder(meeting);
-    this.#reminders.set(getReminderKey(meeting), reminder);
+    this.#remindLaterTimers.set(getReminderKey(meeting), reminder);
   }
 
   #cancelReminder(meeting: DetectedMeeting): void {
-    clearTimeout(this.#reminders.get(getReminderKey(meeting)));
+    clearTimeout(this.#remindLaterTimers.get(getReminderKey(meeting)));
   }
 
   clearRemindLater(): void {
-    for (const reminder of this.#reminders.values()) clearTimeout(reminder);
-    this.#reminders.clear();
+    for (const reminder of this.#remindLaterTimers.values()) clearTimeout(reminder);
+    this.#remindLaterTimers.clear();
   }
 }

@@ -13,7 +13,7 @@ import {
   type WorkspaceIdentity,
 } from "../api/workspaceIdentity.ts";
 import type { CalendarOccurrence, DetectedMeeting } from "../detection/detectedMeeting.ts";
-import { isAppDetectionSupported } from "../detection/detectionSupport.ts";
+import { supportsAppDetection } from "../detection/detectionSupport.ts";
 import { type MeetingCardAnswer, showExternalMeetingNotification } from "../detection/meetingCard.ts";
 import type { MeetingDetection } from "../detection/meetingDetection.ts";
 import { isAppSpecificExternalMeetingSource, isBrowserExternalMeetingApp } from "../meetingApps.shared.ts";
@@ -32,14 +32,17 @@ interface DetectionAdmissionOptions {
   readonly answeredSources: AnsweredSources;
   /** False while a take runs, or none may start. */
   readonly canStartTake: () => boolean;
-  readonly startDetectedTake: (meeting: DetectedMeeting, identity: WorkspaceIdentity) => Promise<void>;
+  readonly startAcceptedDetectedMeeting: (
+    meeting: DetectedMeeting,
+    identity: WorkspaceIdentity,
+  ) => Promise<void>;
 }
 
 /** A meeting whose card is shown. */
 interface Offer {
   readonly meeting: DetectedMeeting;
   readonly workspaceIdentity: WorkspaceIdentity;
-  readonly withdrawal: AbortController;
+  readonly notificationAbortController: AbortController;
 }
 
 /** Runs the detectors while a take can start, and offers the meetings that they find on a card. */
@@ -71,10 +74,10 @@ export class DetectionAdmission {
     if (!this.shouldRunDetector()) return;
     const { appDetector, calendarDetector } = this.#options.detection;
     this.syncCalendarWorkspaceContext(resolveCurrentWorkspaceTarget()?.identity);
-    if (isAppDetectionSupported()) {
+    if (supportsAppDetection()) {
       appDetector.start(
         (meeting) => this.#report(meeting),
-        (meeting) => this.#isSuppressed(meeting),
+        (meeting) => this.#isDetectedSourceSuppressed(meeting),
       );
     }
     calendarDetector.start((event) => this.#report(toCalendarDetectedMeeting(event)));
@@ -140,7 +143,7 @@ export class DetectionAdmission {
   #withdraw(): Offer | undefined {
     const offer = this.#offer;
     this.#offer = undefined;
-    offer?.withdrawal.abort();
+    offer?.notificationAbortController.abort();
     return offer;
   }
 
@@ -156,16 +159,16 @@ export class DetectionAdmission {
       return;
     }
     const meeting = this.#withCurrentCalendarEvent(detected);
-    const offer = { meeting, workspaceIdentity, withdrawal: new AbortController() };
+    const offer = { meeting, workspaceIdentity, notificationAbortController: new AbortController() };
     this.#offer = offer;
     externalMeetingActions.detected(meeting.platform, meeting.processName);
     this.stopDetectors();
-    const answer = await showMeetingCard(offer);
+    const answer = await showDetectionNotification(offer);
     if (this.#offer !== offer) return;
     this.#offer = undefined;
 
     if (answer === "accepted") {
-      await this.#options.startDetectedTake(meeting, workspaceIdentity);
+      await this.#options.startAcceptedDetectedMeeting(meeting, workspaceIdentity);
       return;
     }
     externalMeetingActions.ended();
@@ -194,7 +197,7 @@ export class DetectionAdmission {
   }
 
   /** True if the user has muted the application, or has already dismissed this use of the microphone. */
-  #isSuppressed({ processName, processIdentity }: DetectedMeeting): boolean {
+  #isDetectedSourceSuppressed({ processName, processIdentity }: DetectedMeeting): boolean {
     const mutedApps = desktopStore.get(externalMeetingMutedAppsAtom);
     if (
       isAppSpecificExternalMeetingSource(processName) &&
@@ -258,14 +261,14 @@ function toCalendarDetectedMeeting(event: CalendarOccurrence): DetectedMeeting {
   };
 }
 
-async function showMeetingCard({
+async function showDetectionNotification({
   meeting,
   workspaceIdentity,
-  withdrawal,
+  notificationAbortController,
 }: Offer): Promise<MeetingCardAnswer> {
   try {
     const workspaceName = getCardWorkspaceName(workspaceIdentity);
-    return await showExternalMeetingNotification(meeting, withdrawal.signal, workspaceName);
+    return await showExternalMeetingNotification(meeting, notificationAbortController.signal, workspaceName);
   } catch (error) {
     logger.error("Failed to show external meeting notification:", errorLogFields(error));
     return "unavailable";

@@ -78,7 +78,8 @@ export class ExternalMeetingOrchestrator {
         !this.#presence.isAway &&
         this.#takes.phase === "free" &&
         !this.#takes.hasQueuedStart,
-      startDetectedTake: (meeting, identity) => this.#takes.start(new Take("detected", identity, meeting)),
+      startAcceptedDetectedMeeting: (meeting, identity) =>
+        this.#takes.start(new Take("detected", identity, meeting)),
     });
     this.#takes = new Takes({
       detection,
@@ -147,7 +148,7 @@ export class ExternalMeetingOrchestrator {
     if (userHash && (accountUserHashes?.includes(userHash) ?? true)) {
       await this.stopTranscription("workspace-identity-changed");
     }
-    await this.#heldMeeting.closeForAccounts(accountUserHashes);
+    await this.#heldMeeting.closeHeldMeetingForAccounts(accountUserHashes);
   }
 
   /** Resolves once the running take has been sent, and all meetings are closed as far as that is possible. */
@@ -156,7 +157,7 @@ export class ExternalMeetingOrchestrator {
     const stopped = this.stopTranscription("app-quit");
     await this.#takes.waitForStarts();
     await stopped.catch((error) => logger.error("Failed to stop transcription at quit:", error));
-    void this.#heldMeeting.release("app-quit");
+    void this.#heldMeeting.releaseHeldOwnMeeting("app-quit");
     await this.#closer.flushPendingMeetingCloses();
   }
 
@@ -164,7 +165,7 @@ export class ExternalMeetingOrchestrator {
   stop(): void {
     this.#close();
     this.#takes.abandon();
-    void this.#heldMeeting.release("orchestrator-stopped");
+    void this.#heldMeeting.releaseHeldOwnMeeting("orchestrator-stopped");
   }
 
   #close(): void {
@@ -180,7 +181,7 @@ export class ExternalMeetingOrchestrator {
   /** Changes when `#syncDetectorState` may have something to do. */
   #getWorkspaceKey(): string {
     const current = resolveCurrentWorkspaceTarget(this.#pinnedWorkspace)?.identity;
-    return JSON.stringify([current, this.#heldMeeting.isWorkspaceCurrent()]);
+    return JSON.stringify([current, this.#heldMeeting.isHeldOwnMeetingWorkspaceCurrent()]);
   }
 
   /** The workspace that the take, or the meeting on the card, belongs to. */
@@ -189,7 +190,7 @@ export class ExternalMeetingOrchestrator {
   }
 
   #syncDetectorState(): void {
-    this.#heldMeeting.releaseIfWorkspaceRemoved();
+    this.#heldMeeting.releaseHeldOwnMeetingOfRemovedWorkspace();
     const pinned = this.#pinnedWorkspace;
     const current = resolveCurrentWorkspaceTarget(pinned)?.identity;
     this.#admission.syncCalendarWorkspaceContext(current);

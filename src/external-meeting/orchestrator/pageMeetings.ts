@@ -36,7 +36,7 @@ export function resolvePageWorkspace(page: WebContents): WorkspaceIdentity | und
 /** The meetings that workspaces' pages show, so that the toolbar's button can transcribe them. */
 export class PageMeetings {
   readonly #declared = new WeakMap<WebContents, MeetingTranscriptionTarget>();
-  readonly #watched = new WeakSet<WebContents>();
+  readonly #watchedPageMeetingContents = new WeakSet<WebContents>();
 
   /** Lasts until the page navigates to another document. Null takes it back. */
   declarePageMeeting(page: WebContents, meeting: MeetingTranscriptionTarget | null): void {
@@ -45,8 +45,8 @@ export class PageMeetings {
       return;
     }
     this.#declared.set(page, meeting);
-    if (this.#watched.has(page)) return;
-    this.#watched.add(page);
+    if (this.#watchedPageMeetingContents.has(page)) return;
+    this.#watchedPageMeetingContents.add(page);
     onMainFrameDocumentCommitted(page, () => this.#declared.delete(page));
   }
 

@@ -15,25 +15,25 @@ const RESUME_PROMPT_LIFETIME_MS = 2 * MS_PER_MINUTE;
 /** Offers to go on with a take that the computer's sleep or lock has stopped. */
 export class ResumeOffer {
   readonly #manualStart: ManualStart;
-  #candidate: { readonly take: Take; readonly reason: SystemInterruption } | undefined;
+  #resumeCandidate: { readonly take: Take; readonly reason: SystemInterruption } | undefined;
 
   constructor(manualStart: ManualStart) {
     this.#manualStart = manualStart;
   }
 
   rememberResumeCandidate(take: Take, reason: SystemInterruption): void {
-    this.#candidate = { take, reason };
+    this.#resumeCandidate = { take, reason };
   }
 
   /** Call when the user starts another take. */
   forget(): void {
-    this.#candidate = undefined;
+    this.#resumeCandidate = undefined;
   }
 
   /** Call once the user is back. Asks only once. */
   offerResume(): void {
-    const candidate = this.#candidate;
-    this.#candidate = undefined;
+    const candidate = this.#resumeCandidate;
+    this.#resumeCandidate = undefined;
     if (!candidate) return;
     const { workspaceIdentity, startMode } = candidate.take;
     const meeting = getMeetingToResume(candidate.take);

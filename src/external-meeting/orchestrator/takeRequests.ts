@@ -56,15 +56,15 @@ export class TakeRequests {
   }: ManualStartOptions = {}): Promise<void> {
     const { takes, admission, resumeOffer } = this.#options;
     const identity = workspaceIdentity ?? resolveCurrentWorkspaceTarget()?.identity;
-    const hasWaited = takes.phase === "clearing";
-    if (hasWaited && !(await takes.waitUntilCleared())) return;
+    const waitingForDrain = takes.phase === "clearing";
+    if (waitingForDrain && !(await takes.waitUntilCleared())) return;
     if (this.#isClosed || takes.phase !== "free") {
       logger.info("Skipping — transcription lifecycle transition already in progress");
       return;
     }
     if (!identity || !isWorkspaceIdentityCurrent(identity)) {
-      if (hasWaited) externalMeetingActions.ended();
-      this.#reportMissingWorkspace(identity !== undefined);
+      if (waitingForDrain) externalMeetingActions.ended();
+      this.#reportMissingManualStartWorkspace(identity !== undefined);
       return;
     }
     const offered = admission.takePendingCardFor(identity);
@@ -133,7 +133,7 @@ export class TakeRequests {
     return this.#options.takes.running?.indicator.getBridgeState(page) ?? null;
   }
 
-  #reportMissingWorkspace(hadWorkspace: boolean): void {
+  #reportMissingManualStartWorkspace(hadWorkspace: boolean): void {
     logger.info("No Zorbel workspace is available — cannot start");
     void this.#options.problems.showTranscriptionProblem({
       kind: "failed-to-start",

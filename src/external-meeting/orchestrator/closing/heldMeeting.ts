@@ -18,42 +18,42 @@ interface FailureCard {
  */
 export class HeldMeeting {
   readonly #closer: MeetingCloser;
-  #context: MeetingCloseContext | undefined;
-  failureCard: FailureCard | undefined;
+  #heldOwnMeeting: MeetingCloseContext | undefined;
+  heldMeetingFailureCard: FailureCard | undefined;
 
   constructor(closer: MeetingCloser) {
     this.#closer = closer;
   }
 
   get isHeld(): boolean {
-    return this.#context !== undefined;
+    return this.#heldOwnMeeting !== undefined;
   }
 
   /** Replaces the meeting that was held before, which is then closed. */
-  holdForRetry(context: MeetingCloseContext): void {
-    if (this.#context && getMeetingCloseKey(this.#context) !== getMeetingCloseKey(context)) {
-      void this.release("superseded-by-another-hold");
+  holdOwnMeetingForRetry(context: MeetingCloseContext): void {
+    if (this.#heldOwnMeeting && getMeetingCloseKey(this.#heldOwnMeeting) !== getMeetingCloseKey(context)) {
+      void this.releaseHeldOwnMeeting("superseded-by-another-hold");
     }
     logger.debug("Keeping the interrupted meeting live for Try again");
-    this.#context = context;
+    this.#heldOwnMeeting = context;
   }
 
   /** Hands the meeting to a new take. Returns false if another meeting, or none, is held. */
-  adopt(meetingHash: string, identity: WorkspaceIdentity): boolean {
-    const held = this.#context;
+  adoptHeldOwnMeeting(meetingHash: string, identity: WorkspaceIdentity): boolean {
+    const held = this.#heldOwnMeeting;
     if (held?.meetingHash !== meetingHash || !areWorkspaceIdentitiesEqual(held.workspaceIdentity, identity)) {
       return false;
     }
-    this.#context = undefined;
+    this.#heldOwnMeeting = undefined;
     logger.debug("Retry adopted the interrupted meeting");
     return true;
   }
 
   /** Closes the held meeting. Never rejects. */
-  async release(reason: string): Promise<void> {
-    const held = this.#context;
+  async releaseHeldOwnMeeting(reason: string): Promise<void> {
+    const held = this.#heldOwnMeeting;
     if (!held) return;
-    this.#context = undefined;
+    this.#heldOwnMeeting = undefined;
     logger.debug("Closing the interrupted meeting", { reason });
     try {
       await this.#closer.closeMeetingOnBackend(held);
@@ -63,23 +63,23 @@ export class HeldMeeting {
   }
 
   /** Closes the held meeting if it belongs to one of these accounts, or to any without a list. Never rejects. */
-  async closeForAccounts(accountUserHashes?: readonly string[]): Promise<void> {
-    const userHash = this.#context?.workspaceIdentity.accountUserHash;
+  async closeHeldMeetingForAccounts(accountUserHashes?: readonly string[]): Promise<void> {
+    const userHash = this.#heldOwnMeeting?.workspaceIdentity.accountUserHash;
     if (!userHash || (accountUserHashes && !accountUserHashes.includes(userHash))) return;
-    const released = this.release("account-signing-out");
-    this.#dismissFailureCard();
+    const released = this.releaseHeldOwnMeeting("account-signing-out");
+    this.#dismissHeldMeetingFailureCard();
     await released;
   }
 
   /** Returns undefined without a held meeting. */
-  isWorkspaceCurrent(): boolean | undefined {
-    return this.#context && isWorkspaceIdentityCurrent(this.#context.workspaceIdentity);
+  isHeldOwnMeetingWorkspaceCurrent(): boolean | undefined {
+    return this.#heldOwnMeeting && isWorkspaceIdentityCurrent(this.#heldOwnMeeting.workspaceIdentity);
   }
 
   /** Closes the held meeting if its workspace has gone, as long as there is a credential to do it with. */
-  releaseIfWorkspaceRemoved(): void {
-    if (!this.#context || this.isWorkspaceCurrent()) return;
-    const { accessToken, workspaceIdentity } = this.#context;
+  releaseHeldOwnMeetingOfRemovedWorkspace(): void {
+    if (!this.#heldOwnMeeting || this.isHeldOwnMeetingWorkspaceCurrent()) return;
+    const { accessToken, workspaceIdentity } = this.#heldOwnMeeting;
     const { accountUserHash } = workspaceIdentity;
     const isSignedIn = select(
       ({ palvix }) =>
@@ -88,17 +88,17 @@ export class HeldMeeting {
     );
     const isExpired = (getRemainingTokenMs(accessToken) ?? Number.POSITIVE_INFINITY) <= 0;
     if (isSignedIn || !isExpired) {
-      void this.release("workspace-identity-changed");
+      void this.releaseHeldOwnMeeting("workspace-identity-changed");
     } else {
-      this.#context = undefined;
+      this.#heldOwnMeeting = undefined;
       logger.debug("Dropped the interrupted meeting: its account left and its credential expired");
     }
-    this.#dismissFailureCard();
+    this.#dismissHeldMeetingFailureCard();
   }
 
-  #dismissFailureCard(): void {
-    const card = this.failureCard;
-    this.failureCard = undefined;
+  #dismissHeldMeetingFailureCard(): void {
+    const card = this.heldMeetingFailureCard;
+    this.heldMeetingFailureCard = undefined;
     card?.dismiss();
   }
 }

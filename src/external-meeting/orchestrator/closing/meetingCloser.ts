@@ -83,8 +83,8 @@ export async function refreshMeetingCloseContext(
 /** Ends meetings on the service. Failed requests are repeated for up to half an hour. */
 export class MeetingCloser {
   /** Closes that have not succeeded yet, by `getMeetingCloseKey`. */
-  readonly #pending = new Map<string, PendingMeetingClose>();
-  readonly #inFlight = new Map<string, Promise<void>>();
+  readonly #pendingMeetingCloses = new Map<string, PendingMeetingClose>();
+  readonly #meetingClosePromises = new Map<string, Promise<void>>();
 
   /** Rejects if this attempt fails, even if it will be repeated. Leaves a meeting open that the take only joined. */
   closeMeetingOnBackend(context: MeetingCloseContext, options: CloseOptions = {}): Promise<void> {
@@ -93,21 +93,23 @@ export class MeetingCloser {
       return Promise.resolve();
     }
     const key = getMeetingCloseKey(context);
-    const inFlight = this.#inFlight.get(key);
+    const inFlight = this.#meetingClosePromises.get(key);
     if (inFlight) return inFlight;
-    const pending = this.#pending.get(key) ?? { context, attempts: 0, createdAt: Date.now() };
+    const pending = this.#pendingMeetingCloses.get(key) ?? { context, attempts: 0, createdAt: Date.now() };
     if (options.skipTokenRefresh) pending.context = context;
-    this.#pending.set(key, pending);
-    const attempt = this.#attempt(key, pending, options).finally(() => this.#inFlight.delete(key));
-    this.#inFlight.set(key, attempt);
+    this.#pendingMeetingCloses.set(key, pending);
+    const attempt = this.#attempt(key, pending, options).finally(() =>
+      this.#meetingClosePromises.delete(key),
+    );
+    this.#meetingClosePromises.set(key, attempt);
     return attempt;
   }
 
   /** Tries again to close what is still open, for as long as a quit can wait. Never rejects. */
   async flushPendingMeetingCloses(): Promise<void> {
     const deadline = Date.now() + BACKEND_CLOSE_SHUTDOWN_FLUSH_MS;
-    while (this.#pending.size > 0) {
-      const closes = [...this.#pending.values()].map((pending) => {
+    while (this.#pendingMeetingCloses.size > 0) {
+      const closes = [...this.#pendingMeetingCloses.values()].map((pending) => {
         clearTimeout(pending.retryTimer);
         pending.retryTimer = undefined;
         return this.closeMeetingOnBackend(pending.context, {
@@ -116,18 +118,20 @@ export class MeetingCloser {
         });
       });
       await Promise.allSettled(closes);
-      if (this.#pending.size === 0) return;
+      if (this.#pendingMeetingCloses.size === 0) return;
       await sleep(Math.min(BACKEND_CLOSE_SHUTDOWN_RETRY_GAP_MS, Math.max(0, deadline - Date.now())));
       if (Date.now() >= deadline) break;
     }
-    if (this.#pending.size > 0) {
-      logger.error("Backend meeting close flush exhausted its shutdown budget", { left: this.#pending.size });
+    if (this.#pendingMeetingCloses.size > 0) {
+      logger.error("Backend meeting close flush exhausted its shutdown budget", {
+        left: this.#pendingMeetingCloses.size,
+      });
     }
   }
 
   async #attempt(key: string, pending: PendingMeetingClose, options: CloseOptions): Promise<void> {
     try {
-      await closeOnce(pending, options);
+      await closeMeetingOnBackendOnce(pending, options);
     } catch (error) {
       pending.attempts += 1;
       const status = error instanceof MeetingLifecycleHttpError ? error.status : undefined;
@@ -137,7 +141,7 @@ export class MeetingCloser {
         const { attempts } = pending;
         logger.error("Backend meeting close reached a terminal failure", { attempts, status });
       } else {
-        this.#scheduleRetry(pending);
+        this.#scheduleMeetingCloseRetry(pending);
       }
       throw error;
     }
@@ -145,11 +149,11 @@ export class MeetingCloser {
   }
 
   #forget(key: string): void {
-    clearTimeout(this.#pending.get(key)?.retryTimer);
-    this.#pending.delete(key);
+    clearTimeout(this.#pendingMeetingCloses.get(key)?.retryTimer);
+    this.#pendingMeetingCloses.delete(key);
   }
 
-  #scheduleRetry(pending: PendingMeetingClose): void {
+  #scheduleMeetingCloseRetry(pending: PendingMeetingClose): void {
     const delay = Math.min(
       BACKEND_CLOSE_RETRY_MAX_MS,
       BACKEND_CLOSE_RETRY_BASE_MS * 2 ** (pending.attempts - 1),
@@ -179,7 +183,7 @@ function isFinal(error: unknown, status: number | undefined, pending: PendingMee
   );
 }
 
-async function closeOnce(
+async function closeMeetingOnBackendOnce(
   pending: PendingMeetingClose,
   { skipTokenRefresh = false, isQuitting = false }: CloseOptions,
 ): Promise<void> {

@@ -19,7 +19,7 @@ export function getMeetingRefusal(error: string): MeetingRefusal | undefined {
   return error.includes("(FORBIDDEN)") ? "notAttendee" : undefined;
 }
 
-const CONNECTION_ERROR =
+const CONNECTION_ERROR_MARKERS =
   /http|fetch|network|websocket|socket|drain|acknowledg|token|authorization|unauthorized|forbidden|service|timed out|timeout|meeting creation/i;
 const SYSTEM_AUDIO_ERROR = /\bsystem:|system audio|system-audio|loopback/i;
 const PERMISSION_DENIAL = /notallowederror|permission|denied|not permitted/i;
@@ -42,7 +42,7 @@ function classifyFailure(error: string) {
   const refusal = getMeetingRefusal(error);
   if (refusal) return refusal;
   if (has(/zorbel account|account identity|credential|sign-out/i)) return "workspace";
-  if (has(CONNECTION_ERROR)) return "connection";
+  if (has(CONNECTION_ERROR_MARKERS)) return "connection";
   if (has(SYSTEM_AUDIO_ERROR)) {
     return process.platform === "darwin" && has(PERMISSION_DENIAL) ? "systemPermission" : "systemCapture";
   }

@@ -38,9 +38,9 @@ interface Answer {
 export class TranscriptionProblems {
   readonly #heldMeeting: HeldMeeting;
   readonly #manualStart: ManualStart;
-  #open: Promise<Answer> | undefined;
-  #lastKey: string | undefined;
-  #lastShownAt = 0;
+  #activeFailureDialog: Promise<Answer> | undefined;
+  #lastFailureDialogKey: string | undefined;
+  #lastFailureDialogAt = 0;
 
   constructor(heldMeeting: HeldMeeting, manualStart: ManualStart) {
     this.#heldMeeting = heldMeeting;
@@ -50,15 +50,15 @@ export class TranscriptionProblems {
   /** Resolves once the user has answered, and a new take is running if they chose to try again. */
   async showTranscriptionProblem(report: TranscriptionProblemReport): Promise<void> {
     const { kind, error, permissionRecoveryAlreadyShown = false } = report;
-    if (this.#open) {
+    if (this.#activeFailureDialog) {
       logger.info("Suppressing transcription problem — one is already open", { kind });
       return;
     }
     const detail = getUserFacingTranscriptionFailureDetail(error);
     const key = `${kind}:${detail}`;
-    if (key === this.#lastKey && Date.now() - this.#lastShownAt < REPEAT_AFTER_MS) {
+    if (key === this.#lastFailureDialogKey && Date.now() - this.#lastFailureDialogAt < REPEAT_AFTER_MS) {
       logger.info("Suppressing repeated transcription problem");
-      await this.#heldMeeting.release("failure-card-suppressed");
+      await this.#heldMeeting.releaseHeldOwnMeeting("failure-card-suppressed");
       return;
     }
 
@@ -69,13 +69,13 @@ export class TranscriptionProblems {
       logger.error("Failed to show transcription problem:", failure);
       return {};
     });
-    this.#open = shown;
-    this.#lastKey = key;
-    this.#lastShownAt = Date.now();
+    this.#activeFailureDialog = shown;
+    this.#lastFailureDialogKey = key;
+    this.#lastFailureDialogAt = Date.now();
     const { retry } = await shown;
-    if (this.#open === shown) this.#open = undefined;
-    this.#lastShownAt = Date.now();
-    await this.#settleHeldMeeting(retry);
+    if (this.#activeFailureDialog === shown) this.#activeFailureDialog = undefined;
+    this.#lastFailureDialogAt = Date.now();
+    await this.#settleHeldOwnMeetingAfterCard(retry);
   }
 
   async #showPermissionRecovery(
@@ -84,7 +84,7 @@ export class TranscriptionProblems {
     settingsUrl: string,
   ): Promise<Answer> {
     // The dialog cannot continue the meeting, and may stay open for long.
-    void this.#heldMeeting.release("permission-recovery");
+    void this.#heldMeeting.releaseHeldOwnMeeting("permission-recovery");
     await showPermissionRecoveryDialog({
       parent: getLiveRootWindow(),
       title: getTitle(kind),
@@ -107,12 +107,12 @@ export class TranscriptionProblems {
       primaryLabel: t(canRetry ? "dialog.transcribeError.tryAgain" : "nativeCard.ok"),
       expiresAt: Date.now() + FAILURE_CARD_LIFETIME_MS,
       onAction: (outcome) => {
-        this.#heldMeeting.failureCard = undefined;
+        this.#heldMeeting.heldMeetingFailureCard = undefined;
         answered.resolve(outcome === "primary" && canRetry ? { retry: this.#tryAgain(report) } : {});
       },
     });
     if (canRetry && this.#heldMeeting.isHeld) {
-      this.#heldMeeting.failureCard = {
+      this.#heldMeeting.heldMeetingFailureCard = {
         dismiss() {
           card.close();
           answered.resolve({});
@@ -128,8 +128,8 @@ export class TranscriptionProblems {
     retryWorkspaceIdentity,
   }: TranscriptionProblemReport): Promise<void> {
     // A failure of the new take is shown at once, even if it is the same.
-    this.#open = undefined;
-    this.#lastKey = undefined;
+    this.#activeFailureDialog = undefined;
+    this.#lastFailureDialogKey = undefined;
     return this.#manualStart({
       meeting: retryMeeting,
       startMode: retryMeeting ? retryStartMode : "manual",
@@ -140,10 +140,11 @@ export class TranscriptionProblems {
   }
 
   /** Closes the held meeting, unless a new take continues it or a new problem offers to. */
-  async #settleHeldMeeting(retry: Promise<void> | undefined): Promise<void> {
-    if (!retry) return this.#heldMeeting.release("failure-card-closed");
+  async #settleHeldOwnMeetingAfterCard(retry: Promise<void> | undefined): Promise<void> {
+    if (!retry) return this.#heldMeeting.releaseHeldOwnMeeting("failure-card-closed");
     await retry.catch((error) => logger.error("Try again failed:", error));
-    if (!this.#open) await this.#heldMeeting.release("retry-did-not-reach-meeting");
+    if (!this.#activeFailureDialog)
+      await this.#heldMeeting.releaseHeldOwnMeeting("retry-did-not-reach-meeting");
   }
 }
 

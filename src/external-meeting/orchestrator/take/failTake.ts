@@ -28,7 +28,7 @@ export async function failTake(
       .catch((reason) => logger.error("Failed to drain capture after startup failure:", reason));
     if (take.ended.aborted) return;
     if (isExistingMeeting && context.startedByThisTake && !isRefused) {
-      heldMeeting.holdForRetry(context);
+      heldMeeting.holdOwnMeetingForRetry(context);
     } else {
       await closer
         .closeMeetingOnBackend(context)

@@ -48,7 +48,7 @@ export async function stopTake(
 
   const outcome = classifyStopOutcome(reason, captureError, context);
   if (context && outcome.shouldHoldOwnMeeting) {
-    heldMeeting.holdForRetry(context);
+    heldMeeting.holdOwnMeetingForRetry(context);
   } else if (closing) {
     const prepared = await closing;
     await closer

@@ -51,7 +51,7 @@ async function joinMeeting(
   heldMeeting: HeldMeeting,
 ): Promise<TakeMeeting> {
   logger.info("Transcribing into the existing meeting");
-  let startedByThisTake = heldMeeting.adopt(meetingHash, take.workspaceIdentity);
+  let startedByThisTake = heldMeeting.adoptHeldOwnMeeting(meetingHash, take.workspaceIdentity);
   if (!startedByThisTake) {
     try {
       startedByThisTake = await startExistingMeetingForTake(api, meetingHash);
