@@ -91,14 +91,14 @@ export function createDirectEvents(registry: Pick<NotificationRegistry, "isNotif
     return promise;
   }
 
-  const emit: EmitDirectNotificationEvent = async (source, notificationId, event) => {
+  const emitDirectNotificationEvent: EmitDirectNotificationEvent = async (source, notificationId, event) => {
     if (registry.isNotificationUnavailable()) return undefined;
     const target = findSourceFrame(source);
     return target && exchange(target.page, target.frame, notificationId, event);
   };
 
   return {
-    emit,
+    emitDirectNotificationEvent,
     cancelOpenExchanges(): void {
       for (const cancel of [...pendingDirectNotificationEventCancels]) cancel();
     },

@@ -68,12 +68,12 @@ interface Dependencies {
   readonly shown: ShownNotifications;
   readonly presenter: NotificationPresenter;
   readonly toastIcons: ToastIconStore;
-  readonly emit: EmitDirectNotificationEvent;
+  readonly emitDirectNotificationEvent: EmitDirectNotificationEvent;
 }
 
 /** Decides which requests become notifications. */
 export function createNotificationAdmission(dependencies: Dependencies) {
-  const { registry, shown, presenter, toastIcons, emit } = dependencies;
+  const { registry, shown, presenter, toastIcons, emitDirectNotificationEvent } = dependencies;
   const rateLimit = createRateLimit();
   /** When each text was last admitted. */
   const recentNotificationKeyAt = new Map<string, number>();
@@ -85,7 +85,7 @@ export function createNotificationAdmission(dependencies: Dependencies) {
     reason?: "unsupported" | "rate-limited",
   ): void {
     const event: DirectNotificationEvent = reason ? { type: "error", detail: { reason } } : { type: "error" };
-    void emit(source, id, event);
+    void emitDirectNotificationEvent(source, id, event);
   }
 
   /** The page learns the id first, so that it can match the event. */

@@ -25,20 +25,26 @@ interface NotificationEngineOptions {
 /** Shows notifications for hosted pages and notifiers, and follows each one until it closes. */
 export function createNotificationEngine({ registry, focus }: NotificationEngineOptions) {
   const events = createDirectEvents(registry);
-  const { emit } = events;
-  const clicks = createClickRouting({ registry, focus, emit });
+  const { emitDirectNotificationEvent } = events;
+  const clicks = createClickRouting({ registry, focus, emitDirectNotificationEvent });
   const shown = new ShownNotifications(registry);
   const toastIcons = new ToastIconStore(() => join(app.getPath("userData"), TOAST_ICON_FOLDER));
   const presenter = new NotificationPresenter({
     registry,
     shown,
-    emit,
+    emitDirectNotificationEvent,
     handleClick: clicks.handleNotificationClick,
     resolveIcon: createIconResolver(),
     toastIcons,
     noticeBlockedNotifications: createBlockedNotice(),
   });
-  const admission = createNotificationAdmission({ registry, shown, presenter, toastIcons, emit });
+  const admission = createNotificationAdmission({
+    registry,
+    shown,
+    presenter,
+    toastIcons,
+    emitDirectNotificationEvent,
+  });
 
   return {
     /**

@@ -24,7 +24,7 @@ interface PageTrust {
 
 // Keyed by `WebContents` id. Entries survive a reload and are removed on 'destroyed'.
 const trustedDispatchers = new Map<number, PageTrust>();
-const workspaceReferences = new Map<number, string>();
+const workspaceRendererScopes = new Map<number, string>();
 const connectedPages = new Map<number, WebContents>();
 
 function register<Value>(registry: Map<number, Value>, contents: WebContents, value: Value): void {
@@ -44,7 +44,7 @@ export function isRendererTrustedDispatcher({ id }: Pick<WebContents, "id">): bo
 
 /** Binds a hosted page to its workspace, so that its actions can apply only to that workspace. */
 export function registerWorkspaceRendererActionScope(contents: WebContents, serverReference: string): void {
-  register(workspaceReferences, contents, serverReference);
+  register(workspaceRendererScopes, contents, serverReference);
 }
 
 function projectInitialStateForUntrustedRenderer(state: unknown) {
@@ -74,7 +74,7 @@ function receiveRendererAction({ sender, senderFrame }: IpcMainEvent, action: un
   const trust = trustedDispatchers.get(sender.id);
   const accepted = trust
     ? isActionAllowedFromTrustedRenderer(action, trust) && action
-    : isMainFrame(senderFrame, sender) && bindToOwnWorkspace(action, sender);
+    : isMainFrame(senderFrame, sender) && bindWorkspaceActionToAssignedServer(action, sender);
   if (!accepted) return;
   try {
     internalDispatch({ ...accepted, ipcMeta: { webContentsId: sender.id } });
@@ -112,8 +112,11 @@ function isSyncOfSignedOutAccount({ type, payload }: DesktopAction): boolean {
  * Overwrites `payload.url` with the hosted page's own workspace, whichever one the page specified. Returns undefined
  * if the page may not dispatch the action.
  */
-function bindToOwnWorkspace(action: DesktopAction, { id }: WebContents): DesktopAction | undefined {
-  const url = workspaceReferences.get(id);
+function bindWorkspaceActionToAssignedServer(
+  action: DesktopAction,
+  { id }: WebContents,
+): DesktopAction | undefined {
+  const url = workspaceRendererScopes.get(id);
   if (url === undefined || !isValidUntrustedRendererAction(action)) return undefined;
   return { ...action, payload: { ...action.payload, url } };
 }

@@ -31,11 +31,11 @@ export const rootStateAtom = atom(INITIAL_STATE);
 const beforeDispatchSubscribers = new Set<(action: DesktopAction) => void>();
 const actionSubscribers = new Set<() => void>();
 let dispatchInterceptor: ((action: DesktopAction) => void) | undefined;
-let lastAction: DesktopAction | undefined;
+let internalLastAction: DesktopAction | undefined;
 
 const MAX_PENDING_ACTIONS = 256;
 const pendingActions: DesktopAction[] = [];
-let isReady = false;
+let storeReady = false;
 
 export function getState(): RootState {
   return desktopStore.get(rootStateAtom);
@@ -58,8 +58,8 @@ export function setDispatchInterceptor(interceptor: (action: DesktopAction) => v
 export function internalDispatch(action: DesktopAction): void {
   for (const subscriber of beforeDispatchSubscribers) subscriber(action);
 
-  const outerAction = lastAction;
-  lastAction = action;
+  const outerAction = internalLastAction;
+  internalLastAction = action;
   try {
     dispatchInterceptor?.(action);
     const state = getState();
@@ -67,13 +67,13 @@ export function internalDispatch(action: DesktopAction): void {
     if (next !== state) desktopStore.set(rootStateAtom, next);
     for (const subscriber of actionSubscribers) subscriber();
   } finally {
-    lastAction = outerAction;
+    internalLastAction = outerAction;
   }
 }
 
 /** Until the store is ready, actions are queued. Only the latest `MAX_PENDING_ACTIONS` are kept. */
 export function dispatch<Type extends string>(action: ActionOf<Type>): void {
-  if (!isReady) {
+  if (!storeReady) {
     if (pendingActions.length === MAX_PENDING_ACTIONS) pendingActions.shift();
     pendingActions.push(action);
     return;
@@ -94,7 +94,7 @@ export function dispatchPendingActions(): void {
 
 /** Does not flush the queue; that happens on the next `dispatch` or `dispatchPendingActions`. */
 export function markStoreReady(): void {
-  isReady = true;
+  storeReady = true;
 }
 
 function addTo<Listener>(listeners: Set<Listener>, listener: Listener): () => void {
@@ -157,6 +157,6 @@ export function listen(
       ? (action: DesktopAction) => action.type === typeOrPredicate
       : typeOrPredicate;
   return subscribe(() => {
-    if (lastAction && isWanted(lastAction)) listener(lastAction);
+    if (internalLastAction && isWanted(internalLastAction)) listener(internalLastAction);
   });
 }

@@ -25,21 +25,25 @@ export interface ListenerContext {
 interface Dependencies {
   readonly registry: Pick<NotificationRegistry, "isNotificationUnavailable" | "notificationStates">;
   readonly focus: WorkspaceFocus;
-  readonly emit: EmitDirectNotificationEvent;
+  readonly emitDirectNotificationEvent: EmitDirectNotificationEvent;
 }
 
-export function createClickRouting({ registry, focus, emit }: Dependencies) {
-  const timers = new Set<NodeJS.Timeout>();
+export function createClickRouting({ registry, focus, emitDirectNotificationEvent }: Dependencies) {
+  const pendingNotificationEventTimeouts = new Set<NodeJS.Timeout>();
 
   function runLater(delay: number, run: () => void): void {
     const timer = setTimeout(() => {
-      timers.delete(timer);
+      pendingNotificationEventTimeouts.delete(timer);
       run();
     }, delay);
-    timers.add(timer);
+    pendingNotificationEventTimeouts.add(timer);
   }
 
-  function route(source: NotificationSource, serverReference: string, targetUrl: string | undefined): void {
+  function routeNotificationClick(
+    source: NotificationSource,
+    serverReference: string,
+    targetUrl: string | undefined,
+  ): void {
     // Without a target, only the page knows what the notification is about. It opens that in its tab when it
     // receives the click.
     if (!targetUrl) focus.focusNotificationSource(source, serverReference);
@@ -71,10 +75,11 @@ export function createClickRouting({ registry, focus, emit }: Dependencies) {
         hasTarget: Boolean(targetUrl),
         hasSourceTab: Boolean(sourceTabId),
       });
-      if (serverReference) route(source, serverReference, targetUrl);
+      if (serverReference) routeNotificationClick(source, serverReference, targetUrl);
       const delay = sourceTabId ? CLICK_EVENT_DELAY_MS : 0;
       runLater(delay, () => {
-        if (!registry.isNotificationUnavailable()) void emit(source, id, { type: "click" });
+        if (!registry.isNotificationUnavailable())
+          void emitDirectNotificationEvent(source, id, { type: "click" });
       });
       // Windows removes a clicked toast without emitting 'close'.
       if (process.platform === "win32") {
@@ -84,8 +89,8 @@ export function createClickRouting({ registry, focus, emit }: Dependencies) {
       }
     },
     cancelPendingClicks(): void {
-      for (const timer of timers) clearTimeout(timer);
-      timers.clear();
+      for (const timer of pendingNotificationEventTimeouts) clearTimeout(timer);
+      pendingNotificationEventTimeouts.clear();
     },
   };
 }

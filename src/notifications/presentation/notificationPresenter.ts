@@ -51,7 +51,7 @@ export interface NotificationRequest {
 interface Dependencies {
   readonly registry: NotificationRegistry;
   readonly shown: ShownNotifications;
-  readonly emit: EmitDirectNotificationEvent;
+  readonly emitDirectNotificationEvent: EmitDirectNotificationEvent;
   readonly handleClick: ClickRouting["handleNotificationClick"];
   readonly resolveIcon: ResolveIcon;
   readonly toastIcons: ToastIconStore;
@@ -135,7 +135,8 @@ export class NotificationPresenter {
 
   /** Returns the function to call after closing the notification, in case the OS emits no 'close'. */
   #listen(context: ListenerContext, resolvedSource: NotificationSource): () => void {
-    const { registry, shown, emit, handleClick, noticeBlockedNotifications } = this.#dependencies;
+    const { registry, shown, emitDirectNotificationEvent, handleClick, noticeBlockedNotifications } =
+      this.#dependencies;
     const { id, notification } = context;
     /** Returns undefined if the notification was replaced or discarded. */
     const getState = () => {
@@ -147,7 +148,7 @@ export class NotificationPresenter {
     const close = () => {
       const source = getSource();
       registry.discardNotificationState(id);
-      void emit(source, id, { type: "close" });
+      void emitDirectNotificationEvent(source, id, { type: "close" });
     };
 
     /** The user or the OS may close the earlier notification while its replacement is being created. */
@@ -167,7 +168,7 @@ export class NotificationPresenter {
         return;
       }
       shown.handleShown(id, state);
-      void emit(getSource(), id, { type: "show" });
+      void emitDirectNotificationEvent(getSource(), id, { type: "show" });
     });
     notification.on("close", ({ reason }) => {
       const state = getState();
@@ -184,7 +185,7 @@ export class NotificationPresenter {
       logger.warn("Native notification could not be displayed", error);
       const source = getSource();
       registry.discardNotificationState(id);
-      void emit(source, id, { type: "error" });
+      void emitDirectNotificationEvent(source, id, { type: "error" });
       noticeBlockedNotifications(error);
     });
     const markAnswered = () => {
@@ -198,7 +199,7 @@ export class NotificationPresenter {
     /** If the page can no longer answer, the user is led to where they can do it themselves. */
     const passOn = (event: DirectNotificationEvent) => {
       if (!markAnswered()) return;
-      if (findSourceFrame(getSource())) void emit(getSource(), id, event);
+      if (findSourceFrame(getSource())) void emitDirectNotificationEvent(getSource(), id, event);
       else handleClick(context, close);
     };
     notification.on("reply", ({ reply }) => passOn({ type: "reply", detail: { reply } }));

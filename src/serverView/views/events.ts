@@ -43,7 +43,7 @@ function sendNowToHost(record: WorkspaceViewEvent): void {
 }
 
 /** Sends a synthetic 'did-fail-load' for an aborted load that Electron emitted none for. */
-export function reportAbortedLoad(view: ViewIdentity, url: string): void {
+export function reportNavigationRejectedToHost(view: ViewIdentity, url: string): void {
   sendToHost(view, "did-fail-load", {
     errorCode: LOAD_ABORTED,
     errorDescription: "ERR_ABORTED",

@@ -133,7 +133,7 @@ export function applyAccountsLoaded(
   const { accounts: loaded, pendingLoginId } = payload;
   if (pendingLoginId !== undefined) {
     const isCurrent = state.pendingLogin?.pendingLoginId === pendingLoginId;
-    return isCurrent ? { ...state, pendingLogin: stageAccounts(state.pendingLogin, loaded) } : state;
+    return isCurrent ? { ...state, pendingLogin: stageLoadedAccounts(state.pendingLogin, loaded) } : state;
   }
 
   const known = getKnownAccounts(state);
@@ -142,7 +142,7 @@ export function applyAccountsLoaded(
     !findAccount(known, userHash) && findAccount(staged, userHash) !== undefined;
   const stagedOnly = loaded.filter(isStagedOnly);
   const advanced = advancePendingLoginCredential(state.pendingLogin, known, loaded);
-  const pendingLogin = stagedOnly.length > 0 ? stageAccounts(advanced, stagedOnly) : advanced;
+  const pendingLogin = stagedOnly.length > 0 ? stageLoadedAccounts(advanced, stagedOnly) : advanced;
 
   const accounts = upsertLoadedAccounts(
     known,
@@ -157,7 +157,7 @@ export function applyAccountsLoaded(
   };
 }
 
-function stageAccounts(
+function stageLoadedAccounts(
   pendingLogin: PendingLogin | null,
   loaded: readonly LoadedAccount[],
 ): PendingLogin | null {

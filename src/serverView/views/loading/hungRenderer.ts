@@ -22,7 +22,7 @@ const RELOAD_BUTTON = 1;
 interface Hang {
   readonly ended: AbortController;
   /** The user is prompted at most once per hang. */
-  wasPrompted: boolean;
+  wasPromptedThisHang: boolean;
   /** Stays set after firing, so that a background hang is rechecked only once. */
   backgroundTimer?: ReturnType<typeof setTimeout>;
 }
@@ -46,7 +46,7 @@ export function watchForHungRenderer(entry: WorkspaceViewEntry): Undo {
 
 /** Electron may emit 'unresponsive' several times for one hang. */
 function handleUnresponsive(entry: WorkspaceViewEntry): void {
-  const hang = hangs.get(entry.webContents) ?? { ended: new AbortController(), wasPrompted: false };
+  const hang = hangs.get(entry.webContents) ?? { ended: new AbortController(), wasPromptedThisHang: false };
   hangs.set(entry.webContents, hang);
   if (!needsAttention(entry, hang)) return;
   const host = getHostShowing(entry);
@@ -73,7 +73,7 @@ function recheckBackgroundHang(entry: WorkspaceViewEntry, hang: Hang): void {
 
 /** Skips pages with DevTools open: one paused at a breakpoint also looks unresponsive. */
 function needsAttention({ webContents }: WorkspaceViewEntry, hang: Hang): boolean {
-  return !hang.wasPrompted && !webContents.isDestroyed() && !webContents.isDevToolsOpened();
+  return !hang.wasPromptedThisHang && !webContents.isDestroyed() && !webContents.isDevToolsOpened();
 }
 
 /**
@@ -88,7 +88,7 @@ function getHostShowing(entry: WorkspaceViewEntry): BrowserWindow | undefined {
 async function prompt(host: BrowserWindow, entry: WorkspaceViewEntry, hang: Hang): Promise<void> {
   const { webContents, webContentsId } = entry;
   const { signal } = hang.ended;
-  hang.wasPrompted = true;
+  hang.wasPromptedThisHang = true;
   logger.warn("[wcv] workspace renderer stopped responding; asking the user", { webContentsId });
   try {
     const { response } = await dialog.showMessageBox(host, {

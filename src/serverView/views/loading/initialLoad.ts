@@ -9,7 +9,7 @@ import { listenTo } from "../../../lang/listenTo.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
-import { reportAbortedLoad, sendToHost } from "../events.ts";
+import { reportNavigationRejectedToHost, sendToHost } from "../events.ts";
 import { logger } from "../log.ts";
 import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
 import { isRestoredAt } from "./discardedPages.ts";
@@ -33,7 +33,7 @@ interface InitialLoadRecovery {
   /** True while the page loads another URL after such a failure. That load's outcome ends the recovery. */
   isReplaced: boolean;
   reloadCount: number;
-  retryTimer?: ReturnType<typeof setTimeout>;
+  loadRetryTimer?: ReturnType<typeof setTimeout>;
   stop(): void;
 }
 
@@ -51,7 +51,7 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     isReplaced: false,
     reloadCount: 0,
     stop() {
-      clearTimeout(recovery.retryTimer);
+      clearTimeout(recovery.loadRetryTimer);
       page.stop();
       entry.stopLoadRecovery = undefined;
     },
@@ -115,7 +115,7 @@ function finishLoadRecovery(recovery: InitialLoadRecovery): void {
 function handleLoadFailure(recovery: InitialLoadRecovery, transientError: LoadError | undefined): void {
   if (!isRecoveryActive(recovery)) return;
   if (!transientError) recovery.stop();
-  else if (!recovery.retryTimer) scheduleRecoveryReload(recovery, transientError);
+  else if (!recovery.loadRetryTimer) scheduleRecoveryReload(recovery, transientError);
 }
 
 function scheduleRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): void {
@@ -127,7 +127,7 @@ function scheduleRecoveryReload(recovery: InitialLoadRecovery, error: LoadError)
     reportLoadRecoveryExhausted(entry, error);
   } else {
     const delay = FIRST_RECOVERY_DELAY_MS * 2 ** reloadCount;
-    recovery.retryTimer = setTimeout(runRecoveryReload, delay, recovery, error);
+    recovery.loadRetryTimer = setTimeout(runRecoveryReload, delay, recovery, error);
   }
 }
 
@@ -142,7 +142,7 @@ function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): voi
     recovery.stop();
     return;
   }
-  recovery.retryTimer = undefined;
+  recovery.loadRetryTimer = undefined;
   if (!isOriginalLoadTargetCurrent(recovery)) {
     abandonLoadRecovery(recovery);
     return;
@@ -168,7 +168,7 @@ function abandonLoadRecovery(recovery: InitialLoadRecovery): void {
   recovery.isReplaced = isLoading && hasUnshownFailure && !hasMainFrameLoadFailed;
   if (recovery.isReplaced) return;
   if (hasUnshownFailure) reportLoadRecoveryExhausted(entry, FAILED_LOAD);
-  else if (!isLoading) reportAbortedLoad(entry, latestMainFrameNavigationUrl);
+  else if (!isLoading) reportNavigationRejectedToHost(entry, latestMainFrameNavigationUrl);
   recovery.stop();
 }
 

@@ -6,7 +6,7 @@ import {
   runInDocument,
 } from "../../../workspaceContents/documentLifetimes.ts";
 import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
-import { reportAbortedLoad } from "../events.ts";
+import { reportNavigationRejectedToHost } from "../events.ts";
 import { logger } from "../log.ts";
 import { getLiveEntry, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
 import { discardedPages } from "./discardedPages.ts";
@@ -71,7 +71,7 @@ function startLoad(navigation: Navigation): void {
   webContents.loadURL(url).catch((error: unknown) => {
     if (!isStillWanted(navigation)) return;
     logger.error("[wcv] navigateServerWebContentsView loadURL failed", { key, url }, error);
-    if (!webContents.isLoading()) reportAbortedLoad(entry, url);
+    if (!webContents.isLoading()) reportNavigationRejectedToHost(entry, url);
   });
 }
 
