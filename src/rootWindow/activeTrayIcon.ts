@@ -22,8 +22,13 @@ export function isTrayIconAvailable(): boolean {
  * without its AppIndicator extension. On X11, other desktops may have a tray that D-Bus does not know.
  */
 export async function isTrayIconShown(): Promise<boolean> {
-  const isGnome = process.env.XDG_CURRENT_DESKTOP?.split(":").includes("GNOME");
-  return isTrayIconAvailable() && (!(isGnome || isOnWayland()) || (await hasDesktopTray()));
+  return isTrayIconAvailable() && (!(isOnGnomeShell() || isOnWayland()) || (await hasDesktopTray()));
+}
+
+/** False on GNOME Flashback and Budgie, which also name GNOME as their desktop, but have a tray of their own. */
+function isOnGnomeShell(): boolean {
+  const desktops = process.env.XDG_CURRENT_DESKTOP?.split(":") ?? [];
+  return desktops.includes("GNOME") && !desktops.includes("GNOME-Flashback") && !desktops.includes("Budgie");
 }
 
 async function hasDesktopTray(): Promise<boolean> {

@@ -61,6 +61,20 @@ for (const [desktop, variables] of Object.entries({
   });
 }
 
+for (const desktop of ["GNOME-Flashback:GNOME", "Budgie:GNOME"]) {
+  test(`${desktop} on X11: the closed window hides, although D-Bus may not know the tray`, async (t) => {
+    const session = createLinuxSession();
+    t.after(session.remove);
+    const variables = { XDG_SESSION_TYPE: "x11", XDG_CURRENT_DESKTOP: desktop };
+    t.mock.property(process, "env", { PATH: session.PATH, ...variables });
+    const root = await createTestRootWindow(t);
+    await root.show();
+    root.setIsTrayIconEnabled(true);
+    root.setActiveTrayIcon(new Tray(nativeImage.createEmpty()));
+    assert.equal(await close(root), "hides");
+  });
+}
+
 for (const platform of ["darwin", "linux"] as const) {
   test(`${platform}: child windows are hidden and shown with the window`, async (t) => {
     const root = await createTestRootWindow(t, platform);
