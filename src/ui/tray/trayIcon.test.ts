@@ -113,7 +113,9 @@ for (const [title, { act, isShown }] of Object.entries(hiddenStarts)) {
     const focus = t.mock.method(root.window, "focus");
     while (!isDone) await root.advanceTime(1000);
     assert.deepEqual([root.window.isVisible(), focus.mock.callCount()], [isShown, act ? 0 : 1]);
-    assert.equal(readTray().id !== firstIcon, title.startsWith("the icon is created again"));
+    const icons = controls.tray.list().map(({ id }) => id);
+    assert.equal(icons.length, title.startsWith("the icon is created again") ? 1 : 0);
+    assert.ok(!icons.includes(firstIcon));
   });
 }
 

@@ -55,6 +55,8 @@ class TrayIcon {
     if (isTrayIconAvailable()) {
       await sleep(DESKTOP_TRAY_START_MS);
       if (await isTrayIconShown()) return this.#recreateTray();
+      // If the tray starts even later, the close button would hide the window, but the icon would not show.
+      this.#removeTray();
     }
     const window = getLiveRootWindow();
     if (window && isWindowHidden(window)) await revealRootWindowForTrayAction();
