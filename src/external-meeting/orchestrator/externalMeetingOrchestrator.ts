@@ -37,7 +37,7 @@ const FAILURE_DETECTION_SUPPRESS_MS = 30_000;
 interface OrchestratorOptions {
   readonly createCapture?: (
     ...options: ConstructorParameters<typeof AudioCaptureWindow>
-  ) => TakeServices["capture"];
+  ) => TakeServices["captureWindow"];
   readonly detection?: MeetingDetection;
 }
 
@@ -79,14 +79,14 @@ export class ExternalMeetingOrchestrator {
         this.#takes.phase === "free" &&
         !this.#takes.hasQueuedStart,
       startAcceptedDetectedMeeting: (meeting, identity) =>
-        this.#takes.start(new Take("detected", identity, meeting)),
+        this.#takes.startTranscriptionFlow(new Take("detected", identity, meeting)),
     });
     this.#takes = new Takes({
       detection,
-      capture: createCapture({
+      captureWindow: createCapture({
         onAuthExpired: () => {
           this.#takes.running?.tokens
-            .refresh(true)
+            .refreshTranscriptionToken(true)
             .catch((error) => logger.error("Failed to rotate the expired transcription token:", error));
         },
       }),
@@ -194,7 +194,7 @@ export class ExternalMeetingOrchestrator {
     const pinned = this.#pinnedWorkspace;
     const current = resolveCurrentWorkspaceTarget(pinned)?.identity;
     this.#admission.syncCalendarWorkspaceContext(current);
-    if (pinned && !current && !this.#takes.isStopping) {
+    if (pinned && !current && !this.#takes.isStoppingTranscription) {
       logger.info("Active workspace identity changed; stopping transcription immediately");
       this.stopTranscription("workspace-identity-changed").catch((error) =>
         logger.error("Failed to stop after workspace identity change:", error),
@@ -222,8 +222,8 @@ export class ExternalMeetingOrchestrator {
     if (reason === "system-suspend") this.#admission.disposeDetectors();
     else this.#admission.stopDetectors();
     this.#admission.dismissPendingNotification();
-    const { running, isStopping } = this.#takes;
-    if (!running || isStopping) return;
+    const { running, isStoppingTranscription } = this.#takes;
+    if (!running || isStoppingTranscription) return;
     const canRecordWhileLocked = supportsScreenlessSystemAudioCapture(
       process.platform,
       process.getSystemVersion(),

@@ -70,7 +70,7 @@ export class TakeRequests {
     const offered = admission.takePendingCardFor(identity);
     admission.stopDetectors();
     resumeOffer.forget();
-    await takes.start(new Take(startMode, identity, meeting ?? offered), revealWindow);
+    await takes.startTranscriptionFlow(new Take(startMode, identity, meeting ?? offered), revealWindow);
   }
 
   /** Call with a page whose user has asked for it. */

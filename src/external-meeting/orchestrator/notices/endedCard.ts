@@ -17,7 +17,7 @@ export const BACKEND_SILENCE_CLOSE_MINUTES = 10;
 interface TakeEnd {
   readonly reason: StopReason;
   /** The service has closed the meeting, whatever the reason of the stop. */
-  readonly hasMeetingEnded: boolean;
+  readonly meetingAlreadyEnded: boolean;
   readonly wasSilenceClose: boolean;
 }
 
@@ -28,7 +28,7 @@ export function showEndedCard(
   manualStart: ManualStart,
 ): void {
   if (!workspace || !takeMeeting) return;
-  const canStartAgain = end.hasMeetingEnded && !takeMeeting.isExistingMeeting;
+  const canStartAgain = end.meetingAlreadyEnded && !takeMeeting.isExistingMeeting;
   tryShowCard("Failed to show the transcript-ready card:", READY_CARD_LIFETIME_MS, {
     kind: "info",
     title: getEndedCardTitle(end),
@@ -48,8 +48,8 @@ export function showEndedCard(
   });
 }
 
-function getEndedCardTitle({ reason, hasMeetingEnded, wasSilenceClose }: TakeEnd): string {
-  if (hasMeetingEnded) {
+function getEndedCardTitle({ reason, meetingAlreadyEnded, wasSilenceClose }: TakeEnd): string {
+  if (meetingAlreadyEnded) {
     return wasSilenceClose
       ? t("nativeCard.transcriptReady.titleEndedSilence", { count: BACKEND_SILENCE_CLOSE_MINUTES })
       : t("nativeCard.transcriptReady.titleEnded");

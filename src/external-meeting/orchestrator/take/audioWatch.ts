@@ -65,7 +65,8 @@ export class AudioWatch {
 
   noteAudioLevel(source: string, level: number): void {
     if (level >= QUIET_LEVEL) this.#lastLoudAt = performance.now();
-    if (this.#take.startedAt !== null && this.#take.pausedAt === null) this.#watchSystemAudio(source, level);
+    if (this.#take.startedAt !== null && this.#take.pausedAt === null)
+      this.#noteSystemAudioLevel(source, level);
     if (source !== "mic") return;
     publishTranscriptionIndicatorLevel(level);
     // The level is sent to the root page, which does not need it while it is hidden.
@@ -82,7 +83,7 @@ export class AudioWatch {
     if (shown === "starting" || shown === "finishing") return;
     const isReconnecting = this.#reconnecting.size > 0;
     if (isReconnecting !== (shown === "reconnecting")) {
-      this.#indicator.publish(isReconnecting ? "reconnecting" : "streaming");
+      this.#indicator.publishIndicator(isReconnecting ? "reconnecting" : "streaming");
     }
   }
 
@@ -93,11 +94,12 @@ export class AudioWatch {
     }
     const shown = this.#take.status;
     const status = this.quietMs >= QUIET_AUDIO_MS ? "quiet" : "streaming";
-    if ((shown === "streaming" || shown === "quiet") && status !== shown) this.#indicator.publish(status);
+    if ((shown === "streaming" || shown === "quiet") && status !== shown)
+      this.#indicator.publishIndicator(status);
   }
 
   /** Warns if the user talks and the other side stays silent, because the call may play on another device. */
-  #watchSystemAudio(source: string, level: number): void {
+  #noteSystemAudioLevel(source: string, level: number): void {
     const now = performance.now();
     if (source === "system") {
       if (level < SYSTEM_AUDIO_SILENT_LEVEL) return;

@@ -10,9 +10,9 @@ const logger = createLogger("external-meeting");
 /** Reads the latest lines of a take's transcript from the service. */
 export class LiveTranscript {
   readonly #take: Take;
-  #total = 0;
-  #lines: readonly TranscriptLine[] = [];
-  #lastStatus = 0;
+  #transcriptTotal = 0;
+  #lastTranscriptLines: readonly TranscriptLine[] = [];
+  #lastTranscriptFetchStatus = 0;
 
   constructor(take: Take) {
     this.#take = take;
@@ -22,13 +22,13 @@ export class LiveTranscript {
   async fetchRecentTranscript(): Promise<readonly TranscriptLine[]> {
     const context = this.#take.closeContext;
     if (!context || this.#take.ended.aborted) return [];
-    const tail = await readTranscriptTail((page) => this.#readPage(context, page), this.#total);
+    const tail = await readTranscriptTail((page) => this.#readPage(context, page), this.#transcriptTotal);
     if (this.#take.ended.aborted) return [];
     if (tail) {
-      this.#total = tail.total;
-      this.#lines = tail.lines;
+      this.#transcriptTotal = tail.total;
+      this.#lastTranscriptLines = tail.lines;
     }
-    return this.#lines;
+    return this.#lastTranscriptLines;
   }
 
   async #readPage(
@@ -39,8 +39,9 @@ export class LiveTranscript {
     const api = { session: session.fromPartition(partition), accessToken, origin: workspaceOrigin };
     const { status, page } = await fetchTranscriptPage(api, meetingHash, number, accountUserHash);
     if (this.#take.ended.aborted) return undefined;
-    if (!page && status !== this.#lastStatus) logger.warn(`Live transcript read failed (HTTP ${status})`);
-    this.#lastStatus = status;
+    if (!page && status !== this.#lastTranscriptFetchStatus)
+      logger.warn(`Live transcript read failed (HTTP ${status})`);
+    this.#lastTranscriptFetchStatus = status;
     return page;
   }
 }

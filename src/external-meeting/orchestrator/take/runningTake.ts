@@ -16,7 +16,10 @@ import { TokenRefresh } from "./tokenRefresh.ts";
 
 /** Services that all takes share. */
 export interface TakeServices {
-  readonly capture: Pick<AudioCaptureWindow, "prepare" | "start" | "stop" | "setPaused" | "reauthenticate">;
+  readonly captureWindow: Pick<
+    AudioCaptureWindow,
+    "prepare" | "start" | "stop" | "setPaused" | "reauthenticate"
+  >;
   readonly detection: MeetingDetection;
   readonly answeredSources: AnsweredSources;
   readonly closer: MeetingCloser;
@@ -39,7 +42,7 @@ export interface RunningTake {
 
 export function createRunningTake(
   take: Take,
-  { capture, detection, stopTranscription: stop }: TakeServices,
+  { captureWindow, detection, stopTranscription: stop }: TakeServices,
 ): RunningTake {
   const transcript = new LiveTranscript(take);
   const indicator = new TakeIndicator(take, () => transcript.fetchRecentTranscript());
@@ -48,8 +51,8 @@ export function createRunningTake(
     take,
     indicator,
     audio,
-    pause: new TakePause({ take, indicator, audio, capture, stop }),
-    tokens: new TokenRefresh({ take, capture, stop }),
+    pause: new TakePause({ take, indicator, audio, captureWindow, stop }),
+    tokens: new TokenRefresh({ take, captureWindow, stop }),
     endDetection: new EndDetection({ take, audio, detection, stop }),
   };
 }

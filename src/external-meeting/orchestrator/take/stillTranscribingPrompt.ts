@@ -15,7 +15,7 @@ import type { Take } from "./take.ts";
 const logger = createLogger("external-meeting");
 
 const PROMPT_LIFETIME_MS = 2 * MS_PER_MINUTE;
-const PROMPT_SNOOZE_MS = 15 * MS_PER_MINUTE;
+const MANUAL_END_PROMPT_SNOOZE_MS = 15 * MS_PER_MINUTE;
 
 const SUBTITLES = {
   idle: "nativeCard.stillTranscribing.subtitle",
@@ -33,21 +33,23 @@ interface PromptOptions {
 /** Asks whether a take should go on. Without an answer it is stopped. */
 export class StillTranscribingPrompt {
   readonly #options: PromptOptions;
-  #card: NativeCardHandle | undefined;
-  #snoozedUntil = 0;
+  #manualEndPromptCard: NativeCardHandle | undefined;
+  #manualEndPromptSnoozedUntil = 0;
 
   constructor(options: PromptOptions) {
     this.#options = options;
-    options.take.ended.addEventListener("abort", () => this.dismiss(this.#card), { once: true });
+    options.take.ended.addEventListener("abort", () => this.dismiss(this.#manualEndPromptCard), {
+      once: true,
+    });
   }
 
   get isOpen(): boolean {
-    return this.#card !== undefined;
+    return this.#manualEndPromptCard !== undefined;
   }
 
   /** True while the question must not be asked: it is open, or the user has lately chosen to go on. */
   get isResting(): boolean {
-    return this.isOpen || performance.now() < this.#snoozedUntil;
+    return this.isOpen || performance.now() < this.#manualEndPromptSnoozedUntil;
   }
 
   /** Returns the card that this call has opened. */
@@ -68,7 +70,7 @@ export class StillTranscribingPrompt {
         const isUnanswered = isCardExpiry(outcome, expiresAt) && this.#options.take.pausedAt === null;
         if (outcome === "secondary") this.#stop("idle-prompt-stop");
         else if (isUnanswered) this.#stop("idle-prompt-expired");
-        else this.#snoozedUntil = performance.now() + PROMPT_SNOOZE_MS;
+        else this.#manualEndPromptSnoozedUntil = performance.now() + MANUAL_END_PROMPT_SNOOZE_MS;
       },
     });
     this.#setCard(card);
@@ -77,18 +79,18 @@ export class StillTranscribingPrompt {
 
   /** Answers the question, if it is open, as "Keep going" on the card does. */
   keepGoing(): void {
-    if (this.#card) actOnNativeCard(this.#card.id, "primary");
+    if (this.#manualEndPromptCard) actOnNativeCard(this.#manualEndPromptCard.id, "primary");
   }
 
   /** Takes the question back, unless it is asked on another card by now. */
   dismiss(card: NativeCardHandle | undefined): void {
-    if (!card || card !== this.#card) return;
+    if (!card || card !== this.#manualEndPromptCard) return;
     this.#setCard(undefined);
     card.close();
   }
 
   #setCard(card: NativeCardHandle | undefined): void {
-    this.#card = card;
+    this.#manualEndPromptCard = card;
     desktopStore.set(isStillTranscribingAskedAtom, card !== undefined);
   }
 

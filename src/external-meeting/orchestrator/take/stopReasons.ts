@@ -43,7 +43,7 @@ export function getStopReasonCategory(reason: StopReason): string {
 }
 
 export interface StopOutcome {
-  readonly hasMeetingEnded: boolean;
+  readonly meetingAlreadyEnded: boolean;
   /** Something failed, so that the user must be told. */
   readonly isInterruption: boolean;
   readonly interruptionDetail: string;
@@ -60,9 +60,11 @@ export function classifyStopOutcome(
 ): StopOutcome {
   const captureMessage = captureError === undefined ? "" : getErrorMessage(captureError);
   const isCaptureError = reason.startsWith(CAPTURE_ERROR);
-  const hasMeetingEnded = [reason, captureMessage].some(isMeetingAlreadyEndedSignal);
+  const meetingAlreadyEnded = [reason, captureMessage].some(isMeetingAlreadyEndedSignal);
   const isInterruption =
-    !hasMeetingEnded && !isSystemInterruptionReason(reason) && (isCaptureError || captureError !== undefined);
+    !meetingAlreadyEnded &&
+    !isSystemInterruptionReason(reason) &&
+    (isCaptureError || captureError !== undefined);
   const interruptionDetail = captureMessage || reason.replace(CAPTURE_ERROR, "");
   const isRefused = getMeetingRefusal(interruptionDetail) !== undefined;
   const shouldHoldOwnMeeting =
@@ -71,7 +73,7 @@ export function classifyStopOutcome(
   const isOwnMeetingClosed =
     context?.isExistingMeeting === true && context.startedByThisTake && !shouldHoldOwnMeeting;
   return {
-    hasMeetingEnded,
+    meetingAlreadyEnded,
     isInterruption,
     interruptionDetail,
     shouldHoldOwnMeeting,

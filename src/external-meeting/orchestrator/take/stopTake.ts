@@ -27,12 +27,12 @@ export async function stopTake(
   services: TakeServices,
   reason: StopReason,
 ): Promise<void> {
-  const { capture, closer, heldMeeting } = services;
+  const { captureWindow, closer, heldMeeting } = services;
   take.end();
   const wasSilenceClose = take.startedAt !== null && audio.quietMs >= SILENCE_CLOSE_MS;
   const context = take.closeContext;
   logger.info("Stopping transcription", { reason: getStopReasonCategory(reason), mode: take.startMode });
-  if (context) indicator.publish("finishing");
+  if (context) indicator.publishIndicator("finishing");
   externalMeetingActions.ended();
 
   const isQuitting = reason === "app-quit";
@@ -40,7 +40,7 @@ export async function stopTake(
   const closing = context && prepareTerminalCloseContext(context);
   let captureError: unknown;
   take.isDraining = true;
-  await capture.stop(isQuitting ? QUIT_CAPTURE_DRAIN_TIMEOUT_MS : undefined).catch((error) => {
+  await captureWindow.stop(isQuitting ? QUIT_CAPTURE_DRAIN_TIMEOUT_MS : undefined).catch((error) => {
     captureError = error;
     logger.error("Audio capture tail failed to drain:", error);
   });
@@ -76,7 +76,7 @@ function reportStopOutcome(
   outcome: StopOutcome,
   wasSilenceClose: boolean,
 ): void {
-  const { hasMeetingEnded, isInterruption, interruptionDetail, shouldHoldOwnMeeting, canRetry } = outcome;
+  const { meetingAlreadyEnded, isInterruption, interruptionDetail, shouldHoldOwnMeeting, canRetry } = outcome;
   const { meeting, takeMeeting } = take;
   if (isInterruption) {
     void problems.showTranscriptionProblem({
@@ -90,7 +90,7 @@ function reportStopOutcome(
       retryWorkspaceIdentity: take.workspaceIdentity,
     });
   } else if (!isSystemInterruptionReason(reason)) {
-    if (!hasMeetingEnded && !wasSilenceClose && !isSelfEndedReason(reason)) return;
-    showEndedCard(take, { reason, hasMeetingEnded, wasSilenceClose }, manualStart);
+    if (!meetingAlreadyEnded && !wasSilenceClose && !isSelfEndedReason(reason)) return;
+    showEndedCard(take, { reason, meetingAlreadyEnded, wasSilenceClose }, manualStart);
   }
 }

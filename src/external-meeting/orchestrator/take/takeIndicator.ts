@@ -20,7 +20,7 @@ export class TakeIndicator {
   readonly #take: Take;
   readonly #readTranscript: TranscriptProvider;
   /** The last state sent to the workspace's pages. Null before the first. */
-  #published: ExternalMeetingBridgeState = null;
+  #lastBridgeState: ExternalMeetingBridgeState = null;
 
   constructor(take: Take, readTranscript: TranscriptProvider) {
     this.#take = take;
@@ -28,7 +28,7 @@ export class TakeIndicator {
   }
 
   /** Without a status, publishes what else has changed. */
-  publish(status: TakeStatus = this.#take.status): void {
+  publishIndicator(status: TakeStatus = this.#take.status): void {
     const take = this.#take;
     take.status = status;
     const { label, startedAt, pausedAt, pausedTotalMs } = take;
@@ -51,7 +51,7 @@ export class TakeIndicator {
   }
 
   getBridgeState(page: WebContents): ExternalMeetingBridgeState {
-    return this.isSessionWorkspaceContents(page) ? this.#published : null;
+    return this.isSessionWorkspaceContents(page) ? this.#lastBridgeState : null;
   }
 
   /** True for each tab of the take's workspace that has not navigated to another origin. */
@@ -63,8 +63,8 @@ export class TakeIndicator {
   }
 
   #publishBridgeState(state: ExternalMeetingBridgeState): void {
-    if (!this.#take.workspace || JSON.stringify(state) === JSON.stringify(this.#published)) return;
-    this.#published = state;
+    if (!this.#take.workspace || JSON.stringify(state) === JSON.stringify(this.#lastBridgeState)) return;
+    this.#lastBridgeState = state;
     for (const page of getAllWebContents()) {
       if (!this.isSessionWorkspaceContents(page)) continue;
       try {

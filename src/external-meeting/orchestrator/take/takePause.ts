@@ -18,15 +18,15 @@ interface TakePauseOptions {
   readonly take: Take;
   readonly indicator: TakeIndicator;
   readonly audio: AudioWatch;
-  readonly capture: Pick<AudioCaptureWindow, "setPaused">;
+  readonly captureWindow: Pick<AudioCaptureWindow, "setPaused">;
   readonly stop: (reason: StopReason) => Promise<void>;
 }
 
 /** Pauses a take, for the user or while the screen is locked. A long pause ends it. */
 export class TakePause {
   readonly #options: TakePauseOptions;
-  readonly #limit: BackgroundTimer;
-  #isChanging = false;
+  readonly #pauseLimitTimer: BackgroundTimer;
+  #isPauseChangeInFlight = false;
   /** The pause that a screen lock has made, which its unlock ends. */
   #lockPause: Promise<void> | undefined;
   /** The screen was locked while the take was starting. */
@@ -35,7 +35,7 @@ export class TakePause {
 
   constructor(options: TakePauseOptions) {
     this.#options = options;
-    this.#limit = new BackgroundTimer(options.take.ended);
+    this.#pauseLimitTimer = new BackgroundTimer(options.take.ended);
     options.take.ended.addEventListener("abort", () => this.#resumeFailedCard?.close(), { once: true });
   }
 
@@ -46,15 +46,15 @@ export class TakePause {
 
   /** Ignored unless the take is streaming. Rejects if the capture page does not answer. */
   async pauseTranscription(): Promise<void> {
-    const { take, indicator, capture, stop } = this.#options;
+    const { take, indicator, captureWindow, stop } = this.#options;
     const isStreaming = take.status !== "starting" && take.status !== "finishing";
-    if (this.#isChanging || take.pausedAt !== null || !isStreaming) return;
-    await this.#change(() => capture.setPaused(true));
+    if (this.#isPauseChangeInFlight || take.pausedAt !== null || !isStreaming) return;
+    await this.#change(() => captureWindow.setPaused(true));
     if (take.ended.aborted) return;
     take.pausedAt = Date.now();
     externalMeetingActions.paused(take.pausedAt);
-    indicator.publish();
-    this.#limit.arm(PAUSE_LIMIT_MS, () => {
+    indicator.publishIndicator();
+    this.#pauseLimitTimer.arm(PAUSE_LIMIT_MS, () => {
       logger.info("Pause limit reached; ending the take");
       stop("paused-too-long").catch((error) => logger.error("Failed to stop after the pause limit:", error));
     });
@@ -62,11 +62,11 @@ export class TakePause {
 
   /** If this fails, the take stays paused, and the user can try again on a card. */
   async resumeTranscription(): Promise<void> {
-    const { take, indicator, audio, capture } = this.#options;
+    const { take, indicator, audio, captureWindow } = this.#options;
     const { pausedAt } = take;
-    if (this.#isChanging || pausedAt === null) return;
+    if (this.#isPauseChangeInFlight || pausedAt === null) return;
     try {
-      await this.#change(() => capture.setPaused(false));
+      await this.#change(() => captureWindow.setPaused(false));
     } catch (error) {
       if (!take.ended.aborted) this.#showResumeFailed(error);
       throw error;
@@ -76,10 +76,10 @@ export class TakePause {
     take.pausedAt = null;
     this.#lockPause = undefined;
     audio.restart();
-    this.#limit.cancel();
+    this.#pauseLimitTimer.cancel();
     this.#resumeFailedCard?.close();
     externalMeetingActions.resumed(take.effectiveStartedAt);
-    indicator.publish();
+    indicator.publishIndicator();
   }
 
   /**
@@ -89,7 +89,7 @@ export class TakePause {
   holdTakeForLock(): void {
     const { take } = this.#options;
     this.#isLockPending = take.status === "starting";
-    if (this.#isLockPending || take.pausedAt !== null || this.#isChanging) return;
+    if (this.#isLockPending || take.pausedAt !== null || this.#isPauseChangeInFlight) return;
     this.#lockPause = this.pauseTranscription().catch((error) =>
       logger.error("Failed to pause transcription at screen lock:", error),
     );
@@ -108,11 +108,11 @@ export class TakePause {
   }
 
   async #change(apply: () => Promise<void>): Promise<void> {
-    this.#isChanging = true;
+    this.#isPauseChangeInFlight = true;
     try {
       await apply();
     } finally {
-      this.#isChanging = false;
+      this.#isPauseChangeInFlight = false;
     }
   }
 

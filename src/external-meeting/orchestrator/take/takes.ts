@@ -1,9 +1,9 @@
 import { powerSaveBlocker } from "electron";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { externalMeetingActions } from "../meetingStateActions.ts";
-import { failTake } from "./failTake.ts";
+import { failAndReset } from "./failAndReset.ts";
 import { createRunningTake, type RunningTake, type TakeServices } from "./runningTake.ts";
-import { startTake } from "./startTake.ts";
+import { runTranscriptionStart } from "./runTranscriptionStart.ts";
 import type { StopReason } from "./stopReasons.ts";
 import { stopTake } from "./stopTake.ts";
 import type { Take } from "./take.ts";
@@ -23,8 +23,8 @@ export class Takes {
   readonly #services: TakeServices;
   #running: RunningTake | undefined;
   /** A start that was stopped or has failed stays here until it has cleaned up. */
-  readonly #starts = new Set<Promise<void>>();
-  #stopping: Promise<void> | undefined;
+  readonly #activeStartLifecycleTasks = new Set<Promise<void>>();
+  #stopTranscriptionPromise: Promise<void> | undefined;
   /** Starts that wait until the last take is cleared away. */
   readonly #queue = new Set<object>();
 
@@ -38,15 +38,15 @@ export class Takes {
     return this.#running;
   }
 
-  get isStopping(): boolean {
-    return this.#stopping !== undefined;
+  get isStoppingTranscription(): boolean {
+    return this.#stopTranscriptionPromise !== undefined;
   }
 
   /** "clearing" while a take is being stopped, or one that was stopped while it started cleans up. */
   get phase(): "free" | "running" | "clearing" {
-    if (this.#stopping) return "clearing";
+    if (this.#stopTranscriptionPromise) return "clearing";
     if (this.#running) return "running";
-    return this.#starts.size > 0 ? "clearing" : "free";
+    return this.#activeStartLifecycleTasks.size > 0 ? "clearing" : "free";
   }
 
   /** True if a take will start once the last one is cleared away. */
@@ -60,21 +60,21 @@ export class Takes {
     const waiting = {};
     this.#queue.add(waiting);
     externalMeetingActions.accepted();
-    await this.#stopping?.catch(() => {});
-    await Promise.allSettled(this.#starts);
+    await this.#stopTranscriptionPromise?.catch(() => {});
+    await Promise.allSettled(this.#activeStartLifecycleTasks);
     return this.#queue.delete(waiting);
   }
 
   /** Resolves once the take is streaming, or has ended. Call only while `phase` is "free". */
-  start(take: Take, revealsWindow = false): Promise<void> {
+  startTranscriptionFlow(take: Take, revealsWindow = false): Promise<void> {
     const running = createRunningTake(take, this.#services);
     this.#running = running;
     preventAppSuspension(take.ended);
     const start = this.#start(running, revealsWindow).finally(() => {
-      this.#starts.delete(start);
+      this.#activeStartLifecycleTasks.delete(start);
       this.#options.onSettled();
     });
-    this.#starts.add(start);
+    this.#activeStartLifecycleTasks.add(start);
     return start;
   }
 
@@ -84,29 +84,29 @@ export class Takes {
       this.#queue.clear();
       externalMeetingActions.ended();
     }
-    if (this.#stopping) {
+    if (this.#stopTranscriptionPromise) {
       logger.debug("stopTranscription already in progress");
-      return this.#stopping;
+      return this.#stopTranscriptionPromise;
     }
     const take = this.#running?.take;
-    this.#stopping = this.#stop(reason).finally(() => {
-      this.#stopping = undefined;
+    this.#stopTranscriptionPromise = this.#stopTranscriptionOnce(reason).finally(() => {
+      this.#stopTranscriptionPromise = undefined;
       this.#options.onStopped(take, reason);
       this.#options.onSettled();
     });
-    return this.#stopping;
+    return this.#stopTranscriptionPromise;
   }
 
   /** Resolves once no start is running or cleaning up. Never rejects. */
   async waitForStarts(): Promise<void> {
-    await Promise.allSettled(this.#starts);
+    await Promise.allSettled(this.#activeStartLifecycleTasks);
   }
 
   /** Drops what is left of a take when the application exits. */
   abandon(): void {
     this.#running?.take.end();
     this.#clear();
-    this.#options.capture
+    this.#options.captureWindow
       .stop()
       .catch((error) => logger.error("Failed to drain audio capture during cleanup:", error));
   }
@@ -114,7 +114,7 @@ export class Takes {
   async #start(running: RunningTake, revealsWindow: boolean): Promise<void> {
     const { take } = running;
     try {
-      await startTake(running, this.#services, revealsWindow);
+      await runTranscriptionStart(running, this.#services, revealsWindow);
     } catch (error) {
       // Whatever has ended the take cleans up.
       if (take.ended.aborted) return;
@@ -122,13 +122,13 @@ export class Takes {
         await this.stopTranscription("workspace-identity-changed");
         return;
       }
-      await failTake(running, this.#services, error);
-      if (this.#running === running && !this.isStopping) this.#clear();
+      await failAndReset(running, this.#services, error);
+      if (this.#running === running && !this.isStoppingTranscription) this.#clear();
       this.#options.onStartFailed();
     }
   }
 
-  async #stop(reason: StopReason): Promise<void> {
+  async #stopTranscriptionOnce(reason: StopReason): Promise<void> {
     if (!this.#running) return;
     try {
       await stopTake(this.#running, this.#services, reason);

@@ -15,11 +15,11 @@ test("renews the token two minutes before it expires, also if the local clock is
     const take = { accessToken, ended: new AbortController().signal } as Partial<Take> as Take;
     const refresh = new TokenRefresh({
       take,
-      capture: { reauthenticate: async () => {} },
+      captureWindow: { reauthenticate: async () => {} },
       stop: async () => {},
     });
-    const renewals = t.mock.method(refresh, "refresh", async () => {}).mock;
-    refresh.schedule();
+    const renewals = t.mock.method(refresh, "refreshTranscriptionToken", async () => {}).mock;
+    refresh.scheduleTranscriptionTokenRefresh();
     t.mock.timers.tick(8 * MS_PER_MINUTE - 1);
     assert.equal(renewals.callCount(), 0);
     t.mock.timers.tick(1);

@@ -10,19 +10,19 @@ import type { Take } from "./take.ts";
 
 const logger = createLogger("external-meeting");
 
-const REFRESH_LEEWAY_MS = 2 * MS_PER_MINUTE;
+const TRANSCRIPTION_TOKEN_REFRESH_LEEWAY_MS = 2 * MS_PER_MINUTE;
 /** For a token that does not say when it expires. */
-const REFRESH_FALLBACK_MS = 3 * MS_PER_MINUTE;
-const REFRESH_MIN_DELAY_MS = 1000;
-const REFRESH_MAX_DELAY_MS = 30 * MS_PER_MINUTE;
-const RETRY_BASE_MS = 5000;
-const RETRY_MAX_MS = 30_000;
+const TRANSCRIPTION_TOKEN_REFRESH_FALLBACK_MS = 3 * MS_PER_MINUTE;
+const TRANSCRIPTION_TOKEN_REFRESH_MIN_DELAY_MS = 1000;
+const TRANSCRIPTION_TOKEN_REFRESH_MAX_DELAY_MS = 30 * MS_PER_MINUTE;
+const TRANSCRIPTION_TOKEN_REFRESH_RETRY_BASE_MS = 5000;
+const TRANSCRIPTION_TOKEN_REFRESH_RETRY_MAX_MS = 30_000;
 /** With less time left, another attempt would come too late. */
-const EXPIRY_SAFETY_MS = 5000;
+const TRANSCRIPTION_TOKEN_EXPIRY_SAFETY_MS = 5000;
 
 interface TokenRefreshOptions {
   readonly take: Take;
-  readonly capture: Pick<AudioCaptureWindow, "reauthenticate">;
+  readonly captureWindow: Pick<AudioCaptureWindow, "reauthenticate">;
   readonly stop: (reason: StopReason) => Promise<void>;
 }
 
@@ -32,29 +32,38 @@ interface TokenRefreshOptions {
  */
 export class TokenRefresh {
   readonly #options: TokenRefreshOptions;
-  readonly #timer: BackgroundTimer;
-  #isInFlight = false;
-  #failures = 0;
-  #rejectedToken: string | undefined;
+  readonly #tokenRefreshTimer: BackgroundTimer;
+  #isTokenRefreshInFlight = false;
+  #tokenRefreshFailureCount = 0;
+  #rejectedTranscriptionAccessToken: string | undefined;
 
   constructor(options: TokenRefreshOptions) {
     this.#options = options;
-    this.#timer = new BackgroundTimer(options.take.ended);
+    this.#tokenRefreshTimer = new BackgroundTimer(options.take.ended);
   }
 
-  schedule(): void {
+  scheduleTranscriptionTokenRefresh(): void {
     const remaining = getRemainingTokenMs(this.#options.take.accessToken);
-    const delay = remaining === null ? REFRESH_FALLBACK_MS : remaining - REFRESH_LEEWAY_MS;
-    this.#arm(Math.min(Math.max(delay, REFRESH_MIN_DELAY_MS), REFRESH_MAX_DELAY_MS), false);
+    const delay =
+      remaining === null
+        ? TRANSCRIPTION_TOKEN_REFRESH_FALLBACK_MS
+        : remaining - TRANSCRIPTION_TOKEN_REFRESH_LEEWAY_MS;
+    this.#arm(
+      Math.min(
+        Math.max(delay, TRANSCRIPTION_TOKEN_REFRESH_MIN_DELAY_MS),
+        TRANSCRIPTION_TOKEN_REFRESH_MAX_DELAY_MS,
+      ),
+      false,
+    );
   }
 
   /** Set `isRejected` if the service has refused the current token. */
-  async refresh(isRejected = false): Promise<void> {
+  async refreshTranscriptionToken(isRejected = false): Promise<void> {
     const { take, stop } = this.#options;
-    if (isRejected) this.#rejectedToken = take.accessToken;
+    if (isRejected) this.#rejectedTranscriptionAccessToken = take.accessToken;
     const isOver = take.ended.aborted && !take.isDraining;
-    if (this.#isInFlight || isOver || !take.takeMeeting) return;
-    this.#isInFlight = true;
+    if (this.#isTokenRefreshInFlight || isOver || !take.takeMeeting) return;
+    this.#isTokenRefreshInFlight = true;
     try {
       await this.#rotate();
     } catch (error) {
@@ -67,41 +76,54 @@ export class TokenRefresh {
         await this.#retryOrStop(isRejected, error);
       }
     } finally {
-      this.#isInFlight = false;
+      this.#isTokenRefreshInFlight = false;
     }
   }
 
   async #rotate(): Promise<void> {
-    const { take, capture } = this.#options;
-    const token = await fetchFreshAccountToken(take.workspaceIdentity, "Token refresh", this.#rejectedToken);
+    const { take, captureWindow } = this.#options;
+    const token = await fetchFreshAccountToken(
+      take.workspaceIdentity,
+      "Token refresh",
+      this.#rejectedTranscriptionAccessToken,
+    );
     if (!take.isDraining) take.throwUnlessCurrent();
-    if (token === this.#rejectedToken) {
+    if (token === this.#rejectedTranscriptionAccessToken) {
       throw new Error("Authorization expired while token refresh was in flight");
     }
-    this.#rejectedToken = undefined;
+    this.#rejectedTranscriptionAccessToken = undefined;
     take.accessToken = token;
-    await capture.reauthenticate(token);
+    await captureWindow.reauthenticate(token);
     take.throwUnlessCurrent();
-    this.#failures = 0;
+    this.#tokenRefreshFailureCount = 0;
     logger.debug("Refreshed transcription socket authentication");
-    this.schedule();
+    this.scheduleTranscriptionTokenRefresh();
   }
 
   async #retryOrStop(isRejected: boolean, error: unknown): Promise<void> {
     const { take, stop } = this.#options;
     const remaining = getRemainingTokenMs(take.accessToken) ?? Number.POSITIVE_INFINITY;
-    if (remaining <= EXPIRY_SAFETY_MS) {
+    if (remaining <= TRANSCRIPTION_TOKEN_EXPIRY_SAFETY_MS) {
       await stop(`capture-error: token refresh failed: ${error}`);
       return;
     }
-    const backoff = Math.min(RETRY_BASE_MS * 2 ** Math.min(this.#failures, 3), RETRY_MAX_MS);
-    this.#failures += 1;
-    this.#arm(Math.max(REFRESH_MIN_DELAY_MS, Math.min(backoff, remaining - EXPIRY_SAFETY_MS)), isRejected);
+    const backoff = Math.min(
+      TRANSCRIPTION_TOKEN_REFRESH_RETRY_BASE_MS * 2 ** Math.min(this.#tokenRefreshFailureCount, 3),
+      TRANSCRIPTION_TOKEN_REFRESH_RETRY_MAX_MS,
+    );
+    this.#tokenRefreshFailureCount += 1;
+    this.#arm(
+      Math.max(
+        TRANSCRIPTION_TOKEN_REFRESH_MIN_DELAY_MS,
+        Math.min(backoff, remaining - TRANSCRIPTION_TOKEN_EXPIRY_SAFETY_MS),
+      ),
+      isRejected,
+    );
   }
 
   #arm(delay: number, isRejected: boolean): void {
-    this.#timer.arm(delay, () => {
-      this.refresh(isRejected).catch((error) =>
+    this.#tokenRefreshTimer.arm(delay, () => {
+      this.refreshTranscriptionToken(isRejected).catch((error) =>
         logger.error("Scheduled transcription token refresh failed:", error),
       );
     });

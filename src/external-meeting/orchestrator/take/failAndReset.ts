@@ -8,9 +8,9 @@ import type { RunningTake, TakeServices } from "./runningTake.ts";
 const logger = createLogger("external-meeting");
 
 /** Undoes a start that has failed, and tells the user why. Does nothing more once the take is being stopped. */
-export async function failTake(
+export async function failAndReset(
   { take }: RunningTake,
-  { capture, closer, heldMeeting, problems }: TakeServices,
+  { captureWindow, closer, heldMeeting, problems }: TakeServices,
   failure: unknown,
 ): Promise<void> {
   const error = getErrorMessage(failure);
@@ -23,7 +23,7 @@ export async function failTake(
   const isExistingMeeting = context?.isExistingMeeting ?? false;
   const isRefused = getMeetingRefusal(error) !== undefined;
   if (context) {
-    await capture
+    await captureWindow
       .stop()
       .catch((reason) => logger.error("Failed to drain capture after startup failure:", reason));
     if (take.ended.aborted) return;
@@ -39,7 +39,9 @@ export async function failTake(
   take.end();
   externalMeetingActions.ended();
   // Closes the window with the microphone, which may be open already.
-  capture.stop().catch((reason) => logger.error("Failed to drain audio capture during cleanup:", reason));
+  captureWindow
+    .stop()
+    .catch((reason) => logger.error("Failed to drain audio capture during cleanup:", reason));
   if (hasEnded && !isExistingMeeting) return;
   void problems.showTranscriptionProblem({
     kind: "failed-to-start",

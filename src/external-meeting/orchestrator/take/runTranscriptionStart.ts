@@ -32,13 +32,13 @@ import { resolveTakeMeeting } from "./takeMeetings.ts";
 const logger = createLogger("external-meeting");
 
 /** How long a start waits for the name of the Mac's own microphone. */
-const BUILT_IN_MICROPHONE_WAIT_MS = 300;
+const ANSWER_WAIT_MS = 300;
 
 /**
  * Brings a take from its admission to streaming. Throws if it fails, or ends meanwhile. The error's text decides
  * what the user is told.
  */
-export async function startTake(
+export async function runTranscriptionStart(
   running: RunningTake,
   services: TakeServices,
   revealsWindow: boolean,
@@ -46,7 +46,7 @@ export async function startTake(
   const { take, indicator } = running;
   externalMeetingActions.accepted();
   // Shows the dock at once. The workspace's pages learn of the take when its workspace is known.
-  indicator.publish("starting");
+  indicator.publishIndicator("starting");
   const meeting = take.meeting ?? (await take.whileCurrent(findMeeting(services.detection)));
   services.answeredSources.markMeetingSourceAnswered(meeting);
 
@@ -55,10 +55,10 @@ export async function startTake(
   externalMeetingActions.labeled(take.label);
   const workspace = findTakeWorkspace(take);
   take.workspace = workspace;
-  indicator.publish("starting");
+  indicator.publishIndicator("starting");
 
   // Runs while the user answers the permission prompts.
-  const builtInMicrophone = findBuiltInMicrophone(meeting, services.detection);
+  const builtInMicrophone = chooseDefaultMicrophoneLabel(meeting, services.detection);
   await acquireStartCapturePermissions(take);
   const microphone = await prepareStartMicrophone(take, services, builtInMicrophone);
 
@@ -115,7 +115,7 @@ function findTakeWorkspace({ workspaceIdentity }: Take): TakeWorkspace {
  * Opening the microphone of a Bluetooth headset lowers the quality of its sound. That is avoided, unless an
  * application is using it already.
  */
-async function findBuiltInMicrophone(
+async function chooseDefaultMicrophoneLabel(
   { processIdentity }: DetectedMeeting,
   detection: MeetingDetection,
 ): Promise<string | null> {
@@ -124,24 +124,26 @@ async function findBuiltInMicrophone(
 }
 
 /** Resolves to null if the choice takes too long. */
-async function waitForBuiltInMicrophone(choice: Promise<string | null>): Promise<string | null> {
-  await waitAtMost(choice, BUILT_IN_MICROPHONE_WAIT_MS);
+async function waitForBuiltInMicrophoneChoice(choice: Promise<string | null>): Promise<string | null> {
+  await waitAtMost(choice, ANSWER_WAIT_MS);
   return Promise.race([choice, null]);
 }
 
 async function prepareStartMicrophone(
   take: Take,
-  { capture }: TakeServices,
+  { captureWindow }: TakeServices,
   builtInMicrophone: Promise<string | null>,
 ): Promise<AudioCapturePrepareConfig> {
   const chosen = getExternalMeetingMicDevice();
-  const builtInLabel = chosen ? null : await take.whileCurrent(waitForBuiltInMicrophone(builtInMicrophone));
+  const builtInLabel = chosen
+    ? null
+    : await take.whileCurrent(waitForBuiltInMicrophoneChoice(builtInMicrophone));
   const microphone = {
     micDeviceId: chosen?.deviceId || null,
     micLabel: chosen?.label || builtInLabel,
   };
   try {
-    const { label, fallback } = await take.whileCurrent(capture.prepare(microphone));
+    const { label, fallback } = await take.whileCurrent(captureWindow.prepare(microphone));
     take.micLabel = label ?? microphone.micLabel;
     if (fallback) showMicrophoneFallbackCard(fallback, take.micLabel);
     return microphone;
@@ -180,10 +182,10 @@ function openTakeMeetingTab(
 
 function startCapture(
   { take, audio }: RunningTake,
-  { capture, stopTranscription }: TakeServices,
+  { captureWindow, stopTranscription }: TakeServices,
   config: AudioCaptureStartConfig,
 ): Promise<void> {
-  return capture.start(config, {
+  return captureWindow.start(config, {
     onError(message) {
       if (take.ended.aborted) return;
       logger.error("Capture error:", message);
@@ -203,10 +205,10 @@ function startCapture(
 }
 
 function beginStreaming({ take, indicator, audio, pause, tokens, endDetection }: RunningTake): void {
-  tokens.schedule();
+  tokens.scheduleTranscriptionTokenRefresh();
   externalMeetingActions.streaming();
   take.startedAt = Date.now();
-  indicator.publish("streaming");
+  indicator.publishIndicator("streaming");
   audio.start();
   endDetection.start();
   logger.info("Transcription flow complete — streaming");
