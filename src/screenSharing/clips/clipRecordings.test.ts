@@ -208,7 +208,7 @@ for (const isStoppedInPill of [true, false]) {
   });
 }
 
-test("a clip beside a screen share goes on while the page saves an earlier one", (t) => {
+test("a clip beside a screen share is not taken for an earlier one that the page still saves", (t) => {
   const { page, clips, share, report, record } = setUp(t);
   share("Slides");
   page.reportCapture("active");
@@ -221,22 +221,23 @@ test("a clip beside a screen share goes on while the page saves an earlier one",
   assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["clip", "capture, recording 5", false]);
   report("saving 5");
   assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["screen-share", "capture", true]);
-});
 
-test("a clip that is stopped beside a screen share is still being saved when the page has saved an earlier one", (t) => {
-  const { page, clips, share, report, record } = setUp(t);
-  share("Slides");
-  page.reportCapture("active");
-  record();
-  report("saving 7");
   record();
   clips.sendClipRecordingCommand("stop");
   report("saving 5");
   report("none");
   report("saving 6");
-  assert.ok(clips.isSaving);
+  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["screen-share", "capture", true]);
   report("none");
   assert.ok(!clips.isSaving);
+});
+
+test("a clip that is being saved stays protected while the page records its camera", (t) => {
+  const { page, clips, report, record, isProtected } = setUp(t);
+  record();
+  page.reportCapture("tracked-stop");
+  for (const state of ["camera recording 1", "saving 5", "camera recording 2"]) report(state);
+  assert.ok(clips.isSaving && isProtected(page));
 });
 
 test("a page can save two clips at once", (t) => {

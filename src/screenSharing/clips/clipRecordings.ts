@@ -91,27 +91,22 @@ export class ClipRecordings {
     return page !== undefined && this.#handleReport(page, ...splitReport(report));
   }
 
-  /** A page can record one clip while it saves others, so this finds the one that the report is about. */
+  /** Reports do not name their clip, and a page can record one while it saves others. */
   #handleReport(page: WebContents, state: ClipRecordingState | null, isCameraOnly: boolean): boolean {
     const { grant, clips } = this.#session;
-    const isCapturing = grant?.owner === page;
-    // The report that a clip is over is about an earlier one if the page records none, or still saves one.
-    const isOver = state === null || state.status === "saving";
-    const isSavingEarlier = this.#savingClips.has(page) && !clips.isStopRequested;
-    const isAboutEarlier = isOver && (clips.recording === null || isSavingEarlier);
-    if (isCapturing && !isCameraOnly && !isAboutEarlier) {
+    const isCapturing = grant?.owner === page && !isCameraOnly;
+    const isLive = state !== null && state.status !== "saving";
+    // While the page saves an earlier clip, the end of a clip is that of the earlier one, unless a stop was requested.
+    const endsRecording = clips.recording && (clips.isStopRequested || !this.#savingClips.has(page));
+    if (isCapturing && (isLive || endsRecording)) {
       if (!this.#returnToShare(grant, state)) this.#setRecording(state);
       return true;
     }
-    const isRecordingCamera = clips.cameraOnly?.page === page;
-    if (isRecordingCamera && (isCameraOnly || !state)) return this.#cameraOnlyClip.handleReport(page, state);
-
-    // Can also be a late report of a capture that has just ended. The page's next report corrects that.
-    const isNewClip = state && state.status !== "saving" && (isCameraOnly || !grant);
-    if (this.#savingClips.handleReport(page, state) && !isNewClip) return true;
-    if (isCameraOnly || isRecordingCamera || !grant) return this.#cameraOnlyClip.handleReport(page, state);
+    if (isLive && grant && !isCameraOnly) return false;
+    if (this.#cameraOnlyClip.handleReport(page, state) || this.#savingClips.handleReport(page, state))
+      return true;
     // `SavingClips` keeps one clip per page here, and the end of an earlier one has removed this one.
-    if (isCapturing && state?.status === "saving") this.#savingClips.begin(page, state);
+    if (isCapturing && state) this.#savingClips.begin(page, state);
     return isCapturing;
   }
 

@@ -74,12 +74,12 @@ export class SavingClips {
     this.#hidden.set(clip.page, clip);
   }
 
-  /** Returns false if the page saves no clip. Any state other than "saving" means that it has finished one. */
+  /** Returns false if the page saves no clip. Null means that it has finished one. */
   handleReport(page: WebContents, state: ClipRecordingState | null): boolean {
     const shown = this.#shown?.page === page ? this.#shown : undefined;
     const clip = this.#hidden.get(page) ?? shown;
     if (!clip) return false;
-    if (state?.status !== "saving") this.#end(clip);
+    if (!state) this.#end(clip);
     else if (shown) {
       this.#session.clips.saving = { page, state };
       this.#expectReport();
