@@ -330,7 +330,7 @@ test("a file that cannot be read for now is kept as it is, and does not hold up 
 });
 
 test("a clip whose video cannot be deleted still belongs to its workspace", async (t) => {
-  const { append, release, readVideo, readHeader } = start(t);
+  const { append, release, readVideo, readHeader, warnings } = start(t);
   const page = new TestPage(t, "home", THERE);
   await append(page, "take-0001", 0, "one");
   const { rm } = fs;
@@ -338,6 +338,7 @@ test("a clip whose video cannot be deleted still belongs to its workspace", asyn
     path.endsWith(".webm") ? fail("EBUSY")() : rm(path, ...options),
   );
   await release(page, "take-0001");
+  while (warnings.length === 0) await nextTurn();
   assert.deepEqual([readVideo("take-0001"), readHeader("take-0001").serverUrl], ["one", THERE]);
 });
 
