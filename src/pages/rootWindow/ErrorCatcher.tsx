@@ -3,7 +3,7 @@ import { t } from "../../i18n/translate.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { CHROME_BAR_HEIGHT } from "../../rootWindow/chromeBar.shared.ts";
 import { Button } from "../kit/Button.tsx";
-import { invokeDesktopIpc } from "../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../kit/invokeMain.ts";
 
 const logger = createLogger("ui/ErrorCatcher");
 
@@ -18,9 +18,7 @@ export class ErrorCatcher extends Component<{ readonly children: ReactNode }> {
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
     logger.error(error);
     logger.error(componentStack);
-    invokeDesktopIpc("wcv/hide-all").catch((failure) =>
-      logger.warn("Failed to hide workspace views:", failure),
-    );
+    invokeMain("wcv/hide-all").catch((failure) => logger.warn("Failed to hide workspace views:", failure));
   }
 
   override render() {

@@ -2,7 +2,7 @@ import { type MouseEvent, useRef } from "react";
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { truncateByCodePoint } from "../../lang/text.shared.ts";
 import type { Logger } from "../../logging/logger.shared.ts";
-import { invokeDesktopIpc } from "../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../kit/invokeMain.ts";
 
 export type ChromeBarMenuItem = DesktopIpcArgs<"chrome-bar/show-popup-menu">[0]["items"][number];
 type MenuChoice = Extract<ChromeBarMenuItem, { type: "item" }>;
@@ -42,7 +42,7 @@ export function fitMenuItems(items: readonly ChromeBarMenuItem[]): ChromeBarMenu
 
 /** Shows a native menu. Resolves to the chosen item's id, or null if it was dismissed. */
 export function showPopupMenu(items: readonly ChromeBarMenuItem[], anchor: MenuAnchor) {
-  return invokeDesktopIpc("chrome-bar/show-popup-menu", { items: fitMenuItems(items), anchor });
+  return invokeMain("chrome-bar/show-popup-menu", { items: fitMenuItems(items), anchor });
 }
 
 interface ButtonMenu {

@@ -7,7 +7,7 @@ import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
 import { currentServerAtom } from "../../state/settings/currentView.shared.ts";
 import { SERVER_TAB_ACTIVATED, SERVER_TAB_ADDED } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../kit/invokeMain.ts";
 
 /* Tab commands, used both by the tab bar and for requests from the main process. */
 
@@ -29,9 +29,7 @@ export function showTab(tab: ViewIdentity): void {
 
 /** The main process ignores this for a tab that is not shown. */
 function focusTab(tab: ViewIdentity): void {
-  invokeDesktopIpc("wcv/focus", tab).catch((error) =>
-    logger.warn("Failed to focus workspace tab", tab, error),
-  );
+  invokeMain("wcv/focus", tab).catch((error) => logger.warn("Failed to focus workspace tab", tab, error));
 }
 
 /** Call after the mouse was used in one of the bars, which takes the focus from the page that the user types in. */
@@ -43,22 +41,20 @@ export function returnFocusToPage(): void {
 // For the commands below, the main process asks the user first if the page would lose anything.
 
 export function reloadTab(tab: ViewIdentity): void {
-  invokeDesktopIpc("wcv/reload", tab).catch((error) =>
-    logger.warn("Failed to reload workspace tab", tab, error),
-  );
+  invokeMain("wcv/reload", tab).catch((error) => logger.warn("Failed to reload workspace tab", tab, error));
 }
 
 /** Resolves once the tab is closed or the user has kept it. */
 export async function closeTab(tab: ViewIdentity): Promise<void> {
   try {
-    await invokeDesktopIpc("wcv/close-tab", tab);
+    await invokeMain("wcv/close-tab", tab);
   } catch (error) {
     logger.warn("Failed to close workspace tab", tab, error);
   }
 }
 
 export function navigateTab(tab: ViewIdentity, url: string): void {
-  invokeDesktopIpc("wcv/navigate", { ...tab, url }).catch((error) => {
+  invokeMain("wcv/navigate", { ...tab, url }).catch((error) => {
     const targetUrl = sanitizeWorkspaceUrlForPersistence(url);
     logger.warn("Failed to navigate workspace tab", { ...tab, targetUrl }, error);
   });

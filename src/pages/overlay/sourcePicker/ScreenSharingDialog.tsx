@@ -20,7 +20,7 @@ import { WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED } from "../../../store/a
 import { dispatch } from "../../../store/store.shared.ts";
 import { Button } from "../../kit/Button.tsx";
 import { CheckIcon, ScreenIcon, WindowIcon } from "../../kit/icons.tsx";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
 import { DialogClose, DialogFooter, OverlayDialog } from "../OverlayDialog.tsx";
@@ -47,7 +47,7 @@ function useScreenSources(kind: SourceKind) {
   const cache = useRef(new Map<SourceKind, readonly ScreenSource[]>());
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt starts again
   useEffect(() => {
-    const list = (listed: SourceKind) => invokeDesktopIpc("screen-share/list-sources", listed);
+    const list = (listed: SourceKind) => invokeMain("screen-share/list-sources", listed);
     return startScreenSourcePolling({ kind, list, cache: cache.current, update: setState });
   }, [kind, attempt]);
   return { state, retry: () => setAttempt((count) => count + 1) };

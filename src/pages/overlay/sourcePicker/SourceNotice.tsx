@@ -3,7 +3,7 @@ import { t } from "../../../i18n/translate.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { Button } from "../../kit/Button.tsx";
 import { LockIcon, ScreenIcon, WarningIcon, WindowIcon } from "../../kit/icons.tsx";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import type { SourceKind, SourceNoticeKind } from "./sourceSelection.ts";
 
 const logger = createLogger("ui/ScreenSharingDialog");
@@ -29,7 +29,7 @@ function NoticePanel({ icon, tone, isAlert, headline, detail, children }: Notice
 }
 
 function openPermissionSettings(): void {
-  invokeDesktopIpc("screen-share/open-permission-settings").catch((error) =>
+  invokeMain("screen-share/open-permission-settings").catch((error) =>
     logger.error("Failed to open screen-recording settings:", error),
   );
 }

@@ -5,7 +5,7 @@ import { createLogger } from "../../../logging/logger.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 import { notifierServedWorkspacesAtom } from "../../../state/live/servedWorkspaces.shared.ts";
 import { workspaceLifecycleAtom } from "../../../state/settings/workspaceSettings.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { useIsOnline } from "../../kit/useIsOnline.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
@@ -59,7 +59,7 @@ export function useLazyHome({ serverId, isSelected }: LazyHomeOptions) {
   useEffect(() => {
     if (!isIdle) return;
     return LAZY_HOME_DISCARD_SCHEDULER.register(serverId, {
-      requestDiscard: () => invokeDesktopIpc("wcv/discard-if-safe", { serverId, tabId: HOME_TAB_ID }),
+      requestDiscard: () => invokeMain("wcv/discard-if-safe", { serverId, tabId: HOME_TAB_ID }),
       onDiscarded: () => setHome("discarded"),
       onError: (error) => logger.warn("[wcv] lazy home discard request failed", { serverId }, error),
     });

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from "react";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { createViewDiscardScheduler } from "./viewDiscardScheduler.ts";
 
 const logger = createLogger("ui/workspaceView");
@@ -25,7 +25,7 @@ export function useInactiveViewDiscard(options: InactiveViewDiscardOptions): voi
     if (!isMounted || isActive) return;
     const view = { serverId, tabId };
     return TAB_DISCARD_SCHEDULER.register(buildViewKey(view), {
-      requestDiscard: () => invokeDesktopIpc("wcv/discard-if-safe", view),
+      requestDiscard: () => invokeMain("wcv/discard-if-safe", view),
       onDiscarded,
       onError: (error) => logger.warn("[wcv] inactive discard request failed", view, error),
     });

@@ -2,7 +2,7 @@ import type { DesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
 import type { Undo } from "../../../lang/undo.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { ViewIdentity } from "../../../servers/viewKey.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 
 /*
  * IPC requests that mount, activate and position a view. Replies that arrive after cancellation are ignored.
@@ -31,7 +31,7 @@ export function mountView(view: ViewIdentity, mounting: Mounting): Undo {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const attempt = async (count: number) => {
     try {
-      if (!(await invokeDesktopIpc("wcv/mount", mounting.describeMount())))
+      if (!(await invokeMain("wcv/mount", mounting.describeMount())))
         throw new Error("The mount was refused");
       if (!isCancelled) mounting.onMounted();
     } catch (error) {
@@ -48,7 +48,7 @@ export function mountView(view: ViewIdentity, mounting: Mounting): Undo {
   return () => {
     isCancelled = true;
     clearTimeout(timer);
-    invokeDesktopIpc("wcv/unmount", view).catch((error) => logger.warn("[wcv] unmount failed", error));
+    invokeMain("wcv/unmount", view).catch((error) => logger.warn("[wcv] unmount failed", error));
   };
 }
 
@@ -60,9 +60,9 @@ export function activateView(view: ViewIdentity): Undo {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const request = async (repeats: number) => {
     try {
-      const isShown = await invokeDesktopIpc("wcv/set-active", view);
+      const isShown = await invokeMain("wcv/set-active", view);
       if (isCancelled) return;
-      if (isShown) await invokeDesktopIpc("wcv/focus", view);
+      if (isShown) await invokeMain("wcv/focus", view);
       else if (repeats < MAX_ACTIVATION_REPEATS) {
         timer = setTimeout(request, FIRST_ACTIVATION_DELAY_MS * 2 ** repeats, repeats + 1);
       }
@@ -79,7 +79,7 @@ export function activateView(view: ViewIdentity): Undo {
 
 /** Also signals to the launch splash that there is no workspace page to wait for. */
 export function hideWorkspaceViews(): void {
-  invokeDesktopIpc("wcv/hide-all").catch((error) => logger.warn("[wcv] hide-all request failed", error));
+  invokeMain("wcv/hide-all").catch((error) => logger.warn("[wcv] hide-all request failed", error));
 }
 
 export function measurePlaceholder(placeholder: HTMLElement | null): MountRequest["initialBounds"] {
@@ -101,7 +101,7 @@ export function trackPlaceholder(view: ViewIdentity, placeholder: HTMLElement): 
     const key = JSON.stringify(bounds);
     if (!bounds || key === sent) return;
     sent = key;
-    invokeDesktopIpc("wcv/set-bounds", { ...view, bounds }).catch((error) => {
+    invokeMain("wcv/set-bounds", { ...view, bounds }).catch((error) => {
       if (sent === key) sent = "";
       logger.warn("[wcv] bounds update failed", error);
     });

@@ -1,7 +1,7 @@
 import { type MouseEvent, memo, useEffect, useRef } from "react";
 import { t } from "../../../i18n/translate.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import { returnFocusToPage } from "../tabCommands.ts";
 import { ServerLogo } from "./ServerLogo.tsx";
@@ -31,7 +31,7 @@ export const ServerButton = memo(function ServerButton(props: ServerButtonProps)
 
   // Preconnect on hover or focus so that a click loads faster. A failure only loses the head start.
   const warmUp = () => {
-    if (!isSelected) invokeDesktopIpc("wcv/preconnect", { serverId: id }).catch(() => {});
+    if (!isSelected) invokeMain("wcv/preconnect", { serverId: id }).catch(() => {});
   };
   const showMenu = (event: MouseEvent) => {
     event.preventDefault();

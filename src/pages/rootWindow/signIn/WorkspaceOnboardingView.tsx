@@ -3,7 +3,7 @@ import { type TextKey, t } from "../../../i18n/translate.shared.ts";
 import { findAccount } from "../../../store/accounts/accountList.shared.ts";
 import { Button } from "../../kit/Button.tsx";
 import { PeopleIcon, PlusIcon, ReloadIcon, SignOutIcon, UserEditIcon } from "../../kit/icons.tsx";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { useIsOnline } from "../../kit/useIsOnline.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
@@ -45,7 +45,7 @@ export function WorkspaceOnboardingView() {
   useEffect(() => (isHostedActive ? undefined : setup.checkPeriodically()), [setup, isHostedActive]);
   useEffect(() => {
     // A failure only loses the head start.
-    if (isOnline) invokeDesktopIpc("palvix/prewarm-workspace-onboarding").catch(() => {});
+    if (isOnline) invokeMain("palvix/prewarm-workspace-onboarding").catch(() => {});
   }, [isOnline]);
   useFocusReturn(isHostedBusy || isHostedReady || isChecking);
 

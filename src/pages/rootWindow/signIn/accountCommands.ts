@@ -7,7 +7,7 @@ import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED, PALVIX_LOGOUT_ALL } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { desktopStore, getState } from "../../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
 import { collectPartitions } from "../workspaceSync/accountWorkspaces.ts";
 
@@ -18,7 +18,7 @@ type SignOutResult = { success: true; remoteRevocation: RemoteRevocation } | { s
 
 async function confirmSignOut(request: DesktopIpcArgs<"palvix/confirm-sign-out">[0]): Promise<boolean> {
   try {
-    return (await invokeDesktopIpc("palvix/confirm-sign-out", request)).confirmed;
+    return (await invokeMain("palvix/confirm-sign-out", request)).confirmed;
   } catch (error) {
     logger.error("Failed to confirm sign-out:", error);
     return false;
@@ -27,7 +27,7 @@ async function confirmSignOut(request: DesktopIpcArgs<"palvix/confirm-sign-out">
 
 async function runLogoutAll(): Promise<SignOutResult> {
   try {
-    return await invokeDesktopIpc("palvix/logout-all");
+    return await invokeMain("palvix/logout-all");
   } catch (error) {
     logger.error("Failed to run main-process logout cleanup:", error);
     return { success: false };
@@ -36,7 +36,7 @@ async function runLogoutAll(): Promise<SignOutResult> {
 
 async function runDisconnect(userHash: string, partitions: string[]): Promise<SignOutResult> {
   try {
-    const result = await invokeDesktopIpc("palvix/disconnect-account", { userHash, partitions });
+    const result = await invokeMain("palvix/disconnect-account", { userHash, partitions });
     if (!result.success) {
       logger.error("Kept renderer account state unchanged because disconnect persistence failed.");
     }
@@ -48,14 +48,14 @@ async function runDisconnect(userHash: string, partitions: string[]): Promise<Si
 }
 
 function reportSignOutFailure(): void {
-  invokeDesktopIpc("palvix/report-sign-out-failure").catch((error) =>
+  invokeMain("palvix/report-sign-out-failure").catch((error) =>
     logger.error("Failed to surface the sign-out failure dialog:", error),
   );
 }
 
 function reportRemoteSignOutIncomplete(reason: RemoteRevocation): void {
   if (reason === "complete") return;
-  invokeDesktopIpc("palvix/report-remote-sign-out-incomplete", { reason }).catch((error) =>
+  invokeMain("palvix/report-remote-sign-out-incomplete", { reason }).catch((error) =>
     logger.error("Failed to surface the remote sign-out notice:", error),
   );
 }

@@ -4,7 +4,7 @@ import { normalizePalvixRootDomain } from "../../../servers/serviceHosts.shared.
 import { PALVIX_LOGOUT_ALL, PALVIX_SET_ROOT_DOMAIN } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { getState, select } from "../../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch } from "../pageDispatch.ts";
 import { createScreenState } from "./screenState.ts";
 import { describeError } from "./signInErrorTexts.ts";
@@ -64,7 +64,7 @@ async function confirmSwitch(): Promise<boolean> {
   const { servers, palvix } = getState();
   if (servers.length === 0 && palvix.accounts.length === 0) return true;
   try {
-    return (await invokeDesktopIpc("palvix/confirm-sign-out", { scope: "all" })).confirmed;
+    return (await invokeMain("palvix/confirm-sign-out", { scope: "all" })).confirmed;
   } catch (error) {
     logger.error("Failed to confirm environment switch:", error);
     return false;
@@ -73,7 +73,7 @@ async function confirmSwitch(): Promise<boolean> {
 
 async function changeRootDomain(domain: string): Promise<void> {
   if (domain === select(selectRootDomain)) return;
-  const { success } = await invokeDesktopIpc("palvix/logout-all");
+  const { success } = await invokeMain("palvix/logout-all");
   if (!success) throw new Error(t("login.error.environmentSwitchFailed"));
   // The main process does not send the sign-out back to the page that asked for it.
   dispatchLocal({ type: PALVIX_LOGOUT_ALL });

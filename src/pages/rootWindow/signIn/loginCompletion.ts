@@ -17,7 +17,7 @@ import {
 } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { desktopStore, getState, watch } from "../../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
 import { getAccounts, listAccounts, resolveAuthSession } from "../workspaceSync/accountCalls.ts";
 import type { FreshLogin } from "../workspaceSync/accountSync.ts";
@@ -108,7 +108,7 @@ async function runLoginCompletion(
 
   // The account is signed in now. Even if the user has cancelled, its Home views must leave their login pages.
   if (owner && !(await resumeWorkspaceNetwork(owner))) return undefined;
-  for (const navigation of heldBack) await invokeDesktopIpc("wcv/navigate", navigation);
+  for (const navigation of heldBack) await invokeMain("wcv/navigate", navigation);
   return confirmed;
 }
 
@@ -121,7 +121,7 @@ async function confirmLogin(login: Login, isStale: () => boolean): Promise<Confi
 
   if (pendingLoginId) {
     const update = { accessToken, email: login.email || null, expiresAt, pendingLoginId, userHash };
-    if (!(await invokeDesktopIpc("palvix/pending-login-update", update)).success) return undefined;
+    if (!(await invokeMain("palvix/pending-login-update", update)).success) return undefined;
     // The page's copy of a pending sign-in has no refresh token.
     dispatchLocal({ type: PALVIX_PENDING_LOGIN_UPDATED, payload: update as PendingLogin });
     if (isStale()) return undefined;
@@ -165,7 +165,7 @@ async function commitLogin(login: ConfirmedLogin): Promise<boolean> {
   const payload = omitUndefined({ accessToken, userHash, expiresAt, email, pendingLoginId });
   const action = { type: PALVIX_LOGIN_SUCCEEDED, payload } as const;
   if (!pendingLoginId) return commitAuthActionDurably(action);
-  const { success } = await invokeDesktopIpc("palvix/pending-login-commit", { ...payload, pendingLoginId });
+  const { success } = await invokeMain("palvix/pending-login-commit", { ...payload, pendingLoginId });
   if (success) dispatchLocal(action);
   return success;
 }

@@ -1,4 +1,4 @@
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 
 const CHANNEL = "palvix/set-workspace-auth-network-suspended";
 
@@ -7,11 +7,11 @@ const CHANNEL = "palvix/set-workspace-auth-network-suspended";
  * page, so that the main process cancels it if the page goes away.
  */
 export async function pauseWorkspaceNetwork(owner: string, partitions: string[]): Promise<void> {
-  const { success } = await invokeDesktopIpc(CHANNEL, { owner, partitions, suspended: true });
+  const { success } = await invokeMain(CHANNEL, { owner, partitions, suspended: true });
   if (!success) throw new Error("Zorbel could not safely pause existing workspace sessions.");
 }
 
 /** Has no effect if another owner holds the pause. Resolves to false if the main process refused. */
 export async function resumeWorkspaceNetwork(owner: string): Promise<boolean> {
-  return (await invokeDesktopIpc(CHANNEL, { owner, partitions: [], suspended: false })).success;
+  return (await invokeMain(CHANNEL, { owner, partitions: [], suspended: false })).success;
 }

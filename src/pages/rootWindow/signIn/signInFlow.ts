@@ -13,7 +13,7 @@ import {
 } from "../../../store/actions.shared.ts";
 import type { RootState } from "../../../store/rootState.shared.ts";
 import { desktopStore, getState, select, watch } from "../../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch, selectWorkspace } from "../pageDispatch.ts";
 import { type CompleteLogin, loginFlowActiveAtom } from "./loginCompletion.ts";
 import { pauseWorkspaceNetwork, resumeWorkspaceNetwork } from "./networkPause.ts";
@@ -121,7 +121,7 @@ export class SignInFlow {
   /** Resolves to true if the session was committed. */
   async #signIn(attempt: Attempt, target: Server | undefined): Promise<boolean> {
     const isStale = () => this.#attempt !== attempt;
-    const session = await invokeDesktopIpc("palvix/oauth-auth", select(selectRootDomain), attempt.provider);
+    const session = await invokeMain("palvix/oauth-auth", select(selectRootDomain), attempt.provider);
     if (isStale()) return false;
     attempt.tokensReceived = true;
 
@@ -178,7 +178,7 @@ export class SignInFlow {
     this.#setAttempt(undefined);
     this.state.update({ shownError: undefined });
     endLoading();
-    await invokeDesktopIpc("palvix/oauth-auth-cancel").catch((error) =>
+    await invokeMain("palvix/oauth-auth-cancel").catch((error) =>
       logger.warn("Failed to cancel pending Zorbel sign-in:", error),
     );
   }
@@ -198,7 +198,7 @@ export class SignInFlow {
     const attempt = this.#attempt;
     let isCopied = false;
     try {
-      isCopied = (await invokeDesktopIpc("palvix/oauth-copy-sign-in-link")).success;
+      isCopied = (await invokeMain("palvix/oauth-copy-sign-in-link")).success;
     } catch (error) {
       logger.warn("Failed to copy the sign-in link:", error);
     }

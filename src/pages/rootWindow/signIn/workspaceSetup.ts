@@ -3,7 +3,7 @@ import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { PALVIX_WORKSPACE_ONBOARDING_STATE } from "../../../store/actions.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
 import { isDefinitiveAccountRejection, resolveAuthSession } from "../workspaceSync/accountCalls.ts";
 import type { SyncWorkspaces } from "../workspaceSync/workspaceSync.ts";
@@ -118,7 +118,7 @@ export class WorkspaceSetup {
 
   closeHostedPage(outcome: "idle" | "failed" = "idle"): void {
     this.#request = undefined;
-    invokeDesktopIpc("palvix/stop-workspace-onboarding").catch((error) =>
+    invokeMain("palvix/stop-workspace-onboarding").catch((error) =>
       logger.warn("[WorkspaceOnboarding] Could not stop the view:", error),
     );
     this.#setStatus(outcome);
@@ -128,7 +128,7 @@ export class WorkspaceSetup {
     this.state.update({ didFallBackToBrowser: true });
     try {
       const page = this.state.get().lane;
-      if ((await invokeDesktopIpc("palvix/open-workspace-onboarding", { page })).success) return;
+      if ((await invokeMain("palvix/open-workspace-onboarding", { page })).success) return;
     } catch (error) {
       logger.error("[WorkspaceOnboarding] Could not open the browser:", error);
     }
@@ -158,7 +158,7 @@ export class WorkspaceSetup {
 
 async function startHostedPage(page: Lane): Promise<{ readonly ok: boolean; readonly code?: string }> {
   try {
-    return await invokeDesktopIpc("palvix/start-workspace-onboarding", { page });
+    return await invokeMain("palvix/start-workspace-onboarding", { page });
   } catch (error) {
     logger.warn("[WorkspaceOnboarding] Could not start the view:", error);
     return { ok: false, code: "HANDOFF_FAILED" };

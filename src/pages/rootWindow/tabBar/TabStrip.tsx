@@ -3,7 +3,7 @@ import { t } from "../../../i18n/translate.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { ServerTab } from "../../../servers/server.shared.ts";
 import { CloseIcon, PlusIcon } from "../../kit/icons.tsx";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { isMouseClick } from "../../kit/mouseClick.ts";
 import { addTab, closeTab, returnFocusToPage, showTab } from "../tabCommands.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
@@ -110,7 +110,7 @@ const Tab = memo(function Tab({ serverId, tab, isActive, shortcutNumber }: TabPr
     event.preventDefault();
     // A key opens the menu too, wherever the mouse pointer is.
     const anchor = { x: event.clientX, y: event.clientY };
-    invokeDesktopIpc("server-view/show-tab-context-menu", view, anchor).catch((error) =>
+    invokeMain("server-view/show-tab-context-menu", view, anchor).catch((error) =>
       logger.warn("Failed to show tab context menu:", error),
     );
   };

@@ -17,7 +17,7 @@ import { isAtomPolicyLocked } from "../../../store/atomSync.shared.ts";
 import { desktopStore, dispatch } from "../../../store/store.shared.ts";
 import { getUpdateMenuItem } from "../../../ui/menus/updateMenuItem.shared.ts";
 import { MoreIcon } from "../../kit/icons.tsx";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { showAccountScreen } from "../pageDispatch.ts";
 import {
   type ChromeBarMenuItem,
@@ -51,8 +51,8 @@ const COMMANDS: Partial<Record<string, (anchor: MenuAnchor) => unknown>> = {
   restartToUpdate: () => dispatch({ type: actions.UPDATES_RESTART_TO_UPDATE_REQUESTED }),
   checkForUpdatesOnStartup: () =>
     setDoCheckForUpdatesOnStartup(!desktopStore.get(doCheckForUpdatesOnStartupAtom)),
-  "application-menu": (anchor) => invokeDesktopIpc("chrome-bar/show-application-menu", anchor),
-  "report-ai-content": () => invokeDesktopIpc("chrome-bar/report-ai-content"),
+  "application-menu": (anchor) => invokeMain("chrome-bar/show-application-menu", anchor),
+  "report-ai-content": () => invokeMain("chrome-bar/report-ai-content"),
   "add-account": () => {
     desktopStore.set(isAddingAccountAtom, true);
     showAccountScreen();

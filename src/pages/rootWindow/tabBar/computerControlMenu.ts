@@ -10,7 +10,7 @@ import {
 import { isComputerControlEnabledAtom } from "../../../state/settings/settings.shared.ts";
 import { isAtomPolicyLocked } from "../../../store/atomSync.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { type ChromeBarMenuItem, menuHeader, menuItem, SEPARATOR } from "../popupMenu.ts";
 
@@ -31,7 +31,7 @@ statusAtom.onMount = (setStatus) => {
   if (!canExist() || desktopStore.get(isFollowingAtom)) return;
   desktopStore.set(isFollowingAtom, true);
   desktopIpc.on("computer-control/status-changed", (status) => setStatus(status as ComputerControlStatus));
-  invokeDesktopIpc("computer-control/get-status").then(
+  invokeMain("computer-control/get-status").then(
     (initial) => setStatus((fromEvent) => fromEvent ?? initial),
     (error) => logger.warn("Failed to read initial computer-control status:", error),
   );
@@ -73,7 +73,7 @@ function statusItem(name: string, label: string): ChromeBarMenuItem {
 
 export async function getComputerControlItems(): Promise<ChromeBarMenuItem[]> {
   if (!canExist()) return [];
-  const status = await invokeDesktopIpc("computer-control/get-status").catch((error) => {
+  const status = await invokeMain("computer-control/get-status").catch((error) => {
     logger.warn("Failed to read computer-control status:", error);
     return undefined;
   });
@@ -96,10 +96,10 @@ export async function getComputerControlItems(): Promise<ChromeBarMenuItem[]> {
 
 /** Resolves to false if the main process refused the command. */
 async function runCommand(command: string): Promise<boolean> {
-  if (command === "stop") await invokeDesktopIpc("computer-control/stop");
+  if (command === "stop") await invokeMain("computer-control/stop");
   if (command !== "toggle" && command !== "grant") return true;
   const shouldEnable = command === "grant" || !isEnabled(desktopStore.get(statusAtom));
-  return (await invokeDesktopIpc("computer-control/set-enabled", shouldEnable)).success;
+  return (await invokeMain("computer-control/set-enabled", shouldEnable)).success;
 }
 
 /** Resolves to false if the id is not one of the computer-control items. */
@@ -111,7 +111,7 @@ export async function handleComputerControlChoice(id: string): Promise<boolean> 
     logger.warn("Computer-control action failed:", error);
   }
   const feedback = { title: t("computerControl.title"), message: t("computerControl.actionFailed") };
-  await invokeDesktopIpc("chrome-bar/show-error", feedback).catch((error) =>
+  await invokeMain("chrome-bar/show-error", feedback).catch((error) =>
     logger.warn("Failed to show computer-control feedback:", error),
   );
   return true;

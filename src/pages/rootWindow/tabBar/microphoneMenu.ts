@@ -6,7 +6,7 @@ import {
   setExternalMeetingMicDevice,
 } from "../../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { type ChromeBarMenuItem, menuHeader, menuItem, SEPARATOR } from "../popupMenu.ts";
 
 const logger = createLogger("ui/MicrophoneMenuButton");
@@ -26,8 +26,8 @@ const SYSTEM_DEFAULT_IDS = ["", "default", "communications"];
 async function readMicrophones(): Promise<{ access: Access; devices: readonly Microphone[] }> {
   let access: Access = "granted";
   try {
-    access = await invokeDesktopIpc("external-meeting/microphone-access-status");
-    return { access, devices: await invokeDesktopIpc("external-meeting/list-microphones") };
+    access = await invokeMain("external-meeting/microphone-access-status");
+    return { access, devices: await invokeMain("external-meeting/list-microphones") };
   } catch (error) {
     logger.warn("Failed to enumerate microphones:", error);
     return { access, devices: [] };
@@ -83,7 +83,7 @@ export async function buildMicrophoneMenu() {
       if (device) setExternalMeetingMicDevice({ deviceId: device.deviceId, label: device.label });
       else if (id === "mic-default") setExternalMeetingMicDevice(null);
       else if (id === "mic-open-settings") {
-        await invokeDesktopIpc("external-meeting/open-microphone-settings").catch((error) =>
+        await invokeMain("external-meeting/open-microphone-settings").catch((error) =>
           logger.warn("Failed to open microphone settings:", error),
         );
       }

@@ -6,7 +6,7 @@ import type { ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { SIDE_BAR_SERVER_RELOAD } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
 import { CheckIcon, ChevronDownIcon, CloseIcon, LinkIcon, ReloadIcon } from "../../kit/icons.tsx";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { isMouseClick } from "../../kit/mouseClick.ts";
 import { menuItem, SEPARATOR, useMenuButton } from "../popupMenu.ts";
 import { returnFocusToPage, showTab } from "../tabCommands.ts";
@@ -43,9 +43,7 @@ export function TabsMenuButton({ serverId, tabs, activeTabId }: TabsMenuButtonPr
         menuItem(CLOSE_ALL_TABS, t("sidebar.item.closeAllTabs")),
       ],
       choose: (id) =>
-        id === CLOSE_ALL_TABS
-          ? invokeDesktopIpc("wcv/close-tabs", { serverId })
-          : showTab({ serverId, tabId: id }),
+        id === CLOSE_ALL_TABS ? invokeMain("wcv/close-tabs", { serverId }) : showTab({ serverId, tabId: id }),
     }),
     TABS_MENU_LOG,
   );
@@ -85,7 +83,7 @@ export function CopyUrlButton({ serverId, tabId }: ViewIdentity) {
     if (isPending) return;
     setState("pending");
     try {
-      const isCopied = await invokeDesktopIpc("wcv/copy-url", { serverId, tabId });
+      const isCopied = await invokeMain("wcv/copy-url", { serverId, tabId });
       if (!isCopied) copyLogger.warn("Active workspace URL was unavailable");
       setState(isCopied ? "success" : "error");
     } catch (error) {
@@ -121,7 +119,7 @@ export function ReloadButton({ serverId, tabId }: ViewIdentity) {
       dispatch({ type: SIDE_BAR_SERVER_RELOAD, payload: serverId });
       return;
     }
-    invokeDesktopIpc("wcv/reload", { serverId, tabId }).catch((error) =>
+    invokeMain("wcv/reload", { serverId, tabId }).catch((error) =>
       reloadLogger.warn("Failed to reload active tab:", error),
     );
   };

@@ -10,7 +10,7 @@ import type {
   BootstrapAccount,
   PalvixAccountList,
 } from "../../../palvixProtocol/bootstrapAccounts.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 
 /* Service calls. The main process makes them for the page, because only it holds the refresh tokens. */
 
@@ -35,12 +35,12 @@ export async function resolveAuthSession(
   pendingLoginId?: string,
 ): Promise<ResolvedSession> {
   const request = omitUndefined({ userHash, accessToken: accessToken || undefined, pendingLoginId });
-  return unwrapPalvixApiResult(await invokeDesktopIpc("palvix/api-resolve-auth-session", request));
+  return unwrapPalvixApiResult(await invokeMain("palvix/api-resolve-auth-session", request));
 }
 
 export async function getAccounts(userHash: string, pendingLoginId?: string): Promise<PalvixAccountList> {
   const request = omitUndefined({ userHash, pendingLoginId });
-  return unwrapPalvixApiResult(await invokeDesktopIpc("palvix/api-get-accounts", request));
+  return unwrapPalvixApiResult(await invokeMain("palvix/api-get-accounts", request));
 }
 
 /** Returns the requested account and the accounts linked to it. */

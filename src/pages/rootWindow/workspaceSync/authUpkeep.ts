@@ -5,7 +5,7 @@ import type { PalvixState } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED, PALVIX_LOGOUT } from "../../../store/actions.shared.ts";
 import type { RootState } from "../../../store/rootState.shared.ts";
 import { getState } from "../../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { commitAuthActionDurably } from "./durableAuthCommit.ts";
 import { RETRY_BASE_MS, type RetryState, startWorkspaceSyncLoop } from "./syncLoop.ts";
 import type { WorkspaceSync } from "./workspaceSync.ts";
@@ -83,7 +83,7 @@ export class AuthUpkeep {
       timer = setTimeout(signOut, RETRY_BASE_MS);
     };
 
-    invokeDesktopIpc("palvix/has-refresh-authority").then(
+    invokeMain("palvix/has-refresh-authority").then(
       ({ hasRefreshAuthority }) => {
         if (!applies()) return;
         if (hasRefreshAuthority) {

@@ -6,7 +6,7 @@ import {
 } from "../../../store/actions.shared.ts";
 import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { getState } from "../../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 
 const logger = createLogger("palvix/durableRendererAuth");
 
@@ -18,7 +18,7 @@ export async function commitAuthActionDurably(
   action: Pick<DesktopAction, "type" | "payload">,
 ): Promise<boolean> {
   try {
-    const { success, committedType, disconnectedUserHash } = await invokeDesktopIpc(
+    const { success, committedType, disconnectedUserHash } = await invokeMain(
       "palvix/commit-auth-action",
       action,
     );

@@ -16,7 +16,7 @@ import {
   SIDE_BAR_SERVERS_SORTED,
 } from "../../../store/actions.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch, selectWorkspace } from "../pageDispatch.ts";
 import { type AccountSyncResult, type FreshLogin, planAccountsToSync, syncAccount } from "./accountSync.ts";
 import { chooseRestoredSelection, chooseSelectionAfterSync } from "./selectionAfterSync.ts";
@@ -137,7 +137,7 @@ export class SyncRun {
     if (!isHydrated || !existing || !needsHomeRenavigation(existing, navigation.lastPath)) return;
     const home = { serverId, tabId: HOME_TAB_ID, url: navigation.lastPath, unlessOccupied: true };
     if (this.#request.deferViewNavigation) this.#request.deferViewNavigation(home);
-    else await invokeDesktopIpc("wcv/navigate", home);
+    else await invokeMain("wcv/navigate", home);
   }
 
   #chooseSelection(visible: readonly WorkspaceEntry[]): string | undefined {

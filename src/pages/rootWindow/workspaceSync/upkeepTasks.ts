@@ -13,7 +13,7 @@ import {
   SIDE_BAR_RESTORE_SERVER_CLICKED,
 } from "../../../store/actions.shared.ts";
 import { desktopStore, getState, listen } from "../../../store/store.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import type { CompleteLogin } from "../signIn/loginCompletion.ts";
@@ -27,7 +27,7 @@ const logger = createLogger("ui/Shell");
 
 export function retryRevocationsWhenOnline(): Undo {
   return listenToWindow("online", () => {
-    invokeDesktopIpc("palvix/retry-session-revocations").catch((error) =>
+    invokeMain("palvix/retry-session-revocations").catch((error) =>
       logger.warn("[Shell] Pending remote sign-out will retry later:", error),
     );
   });

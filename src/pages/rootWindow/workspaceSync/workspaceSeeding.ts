@@ -9,7 +9,7 @@ import { hasLostSession } from "../../../servers/authSurfaces.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
 import { parseWorkspaceServerAuthority } from "../../../servers/serviceHosts.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
-import { invokeDesktopIpc } from "../../kit/invokeDesktopIpc.ts";
+import { invokeMain } from "../../kit/invokeMain.ts";
 import type { FreshLogin } from "./accountSync.ts";
 import type { SyncSnapshot } from "./syncSnapshot.ts";
 
@@ -88,7 +88,7 @@ export async function seedWorkspaces(
   });
   try {
     const request = { ...(pendingLoginId && { pendingLoginId }), workspaces: seeds };
-    const { success, failures } = (await invokeDesktopIpc(SEED_CHANNEL, request)) as WorkspaceSeedResult;
+    const { success, failures } = (await invokeMain(SEED_CHANNEL, request)) as WorkspaceSeedResult;
     logger.info("Workspace auth seed completed", { success, failureCount: failures.length });
     if (!success) logger.warn("Some workspace auth cookies failed to seed:", failures);
     for (const { partition } of seeds) hydrated.add(partition);

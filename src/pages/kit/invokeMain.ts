@@ -1,7 +1,7 @@
 import type { DesktopIpcArgs, DesktopIpcChannel, DesktopIpcResult } from "../../ipc/contracts.shared.ts";
 
 /** `desktopIpc.invoke` with argument and result types taken from the channel contracts. */
-export function invokeDesktopIpc<Channel extends DesktopIpcChannel>(
+export function invokeMain<Channel extends DesktopIpcChannel>(
   channel: Channel,
   ...args: DesktopIpcArgs<Channel>
 ): Promise<DesktopIpcResult<Channel>> {
