@@ -27,7 +27,7 @@ export interface Picture extends Size {
 /** Captures the given display, or the one nearest the pointer, at a size that suits the agent's model. */
 export async function captureScreenshot(displayId?: number): Promise<Picture & { context: ScaleContext }> {
   const display = chooseDisplay(displayId);
-  const picture = encode(await captureDisplayImage(display, computeModelSize(getNativeSize(display))));
+  const picture = encode(await captureDisplayImage(display, fitToModelEdge(getNativeSize(display))));
   logger.debug(`Captured screenshot ${picture.width}x${picture.height}`);
   const { x: originX, y: originY, width: logicalW, height: logicalH } = display.bounds;
   const model = { modelW: picture.width, modelH: picture.height };
@@ -62,11 +62,11 @@ function scale({ width, height }: Size, ratio: number): Size {
 }
 
 const getNativeSize = ({ bounds, scaleFactor }: Display) => scale(bounds, scaleFactor);
-const computeModelSize = (size: Size) =>
+const fitToModelEdge = (size: Size) =>
   scale(size, Math.min(1, MAX_MODEL_EDGE / Math.max(size.width, size.height)));
 
 function encode(image: NativeImage): Picture {
-  const size = computeModelSize(image.getSize());
+  const size = fitToModelEdge(image.getSize());
   const fitted = haveSameFields(size, image.getSize()) ? image : image.resize(size);
   return { base64: fitted.toPNG().toString("base64"), ...fitted.getSize() };
 }

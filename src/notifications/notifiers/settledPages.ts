@@ -13,7 +13,7 @@ const PAGE_SETTLE_MS = 6000;
 export class SettledPages {
   readonly #onChange: () => void;
   readonly #stopping = new AbortController();
-  readonly #pages = new Map<WebContents, WatchedPage>();
+  readonly #watchedPages = new Map<WebContents, WatchedPage>();
 
   /** `onChange` is called when a page has settled, and when a settled one reloads, fails or is gone. */
   constructor(onChange: () => void) {
@@ -29,17 +29,17 @@ export class SettledPages {
 
   stop(): void {
     this.#stopping.abort();
-    for (const page of this.#pages.values()) page.stop();
-    this.#pages.clear();
+    for (const page of this.#watchedPages.values()) page.stop();
+    this.#watchedPages.clear();
   }
 
   #watch(contents: WebContents): WatchedPage {
-    const known = this.#pages.get(contents);
+    const known = this.#watchedPages.get(contents);
     if (known) return known;
     const page = new WatchedPage(contents, this.#stopping.signal, this.#onChange);
-    this.#pages.set(contents, page);
+    this.#watchedPages.set(contents, page);
     contents.once("destroyed", () => {
-      if (!this.#pages.delete(contents)) return;
+      if (!this.#watchedPages.delete(contents)) return;
       page.stop();
       this.#onChange();
     });

@@ -244,7 +244,7 @@ export class WorkspaceNotifiers {
     for (const [serverId, { target, calls }] of this.#notifiers) {
       const isOwned = this.#ownedLastTick.has(serverId);
       if (isOwned === wasOwned.has(serverId)) continue;
-      calls.syncRinger();
+      calls.refreshRinger();
       this.#rings.handleRingChange(target, calls.currentRing);
       if (isOwned) this.#badges.reconnected(serverId);
     }

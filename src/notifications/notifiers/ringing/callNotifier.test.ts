@@ -262,7 +262,7 @@ test("plays a tone every two seconds while the service grants the lease", async 
   await ring(2);
   assert.equal(sound.tones, tones + 1);
   sound.isAllowed = false;
-  calls.syncRinger();
+  calls.refreshRinger();
   await advance(4000);
   assert.deepEqual([sound.tones, sound.holds], [tones + 1, 0]);
   sound.isAllowed = true;

@@ -37,7 +37,7 @@ export interface CallNotifierHooks {
   readonly onRingChange: (ring: IncomingCallState | undefined) => void;
   /** Called for an event that cannot be combined with what is known. Call `reconcile` until it succeeds. */
   readonly onUnplacedEvent: () => void;
-  /** Call `syncRinger` when the answer changes. */
+  /** Call `refreshRinger` when the answer changes. */
   readonly canRingAudibly: () => boolean;
   readonly ringTone: RingerOptions["ringTone"];
 }
@@ -105,7 +105,7 @@ export class CallNotifier {
     this.#ordering.reset();
   }
 
-  syncRinger(): void {
+  refreshRinger(): void {
     this.#ringer?.stop();
     this.#ringer = undefined;
     const ring = this.#ring;
@@ -121,7 +121,7 @@ export class CallNotifier {
   silence(ring: IncomingCallState): void {
     if (!this.#isCurrent(ring)) return;
     this.#quietRing = ring;
-    this.syncRinger();
+    this.refreshRinger();
   }
 
   /** Returns true if the ring was current. */
@@ -144,7 +144,7 @@ export class CallNotifier {
       this.#log.warn("Workspace notifier call accept failed", { error: getErrorMessage(error) });
       if (this.#isStopped || this.#ringEpoch !== epoch || !this.#isCurrent(ring)) return "superseded";
       this.#quietRing = undefined;
-      this.syncRinger();
+      this.refreshRinger();
       // The card was closed when the user accepted.
       this.#hooks.onRingChange(this.#ring);
       return "failed";
@@ -264,7 +264,7 @@ export class CallNotifier {
       const delayMs = Math.max(next.expires_at - Date.now(), 0);
       this.#expiry.arm(delayMs, () => this.clear(next));
     }
-    this.syncRinger();
+    this.refreshRinger();
     this.#hooks.onRingChange(next);
   }
 
