@@ -31,7 +31,7 @@ const logger = createLogger("external-meeting/notification");
 const APP_NUDGE_LIFETIME_MS = 3 * MS_PER_MINUTE;
 const CALENDAR_NUDGE_LIFETIME_MS = 2 * MS_PER_MINUTE;
 
-export type MeetingCardAnswer =
+export type MeetingCardResult =
   | "accepted"
   /** "Not now", the close button, or a menu item that only changes something. */
   | "declined"
@@ -49,11 +49,11 @@ export async function showExternalMeetingNotification(
   meeting: DetectedMeeting,
   withdrawn: AbortSignal,
   workspaceName: string | undefined,
-): Promise<MeetingCardAnswer> {
+): Promise<MeetingCardResult> {
   if (isTerminalActionActive() || withdrawn.aborted) return "unavailable";
   const lifetime = meeting.source === "calendar" ? CALENDAR_NUDGE_LIFETIME_MS : APP_NUDGE_LIFETIME_MS;
   const expiresAt = Date.now() + lifetime;
-  const { promise, resolve } = Promise.withResolvers<MeetingCardAnswer>();
+  const { promise, resolve } = Promise.withResolvers<MeetingCardResult>();
   const card = showNativeCard({
     kind: "meeting",
     ...buildCopy(meeting, workspaceName),
@@ -117,9 +117,9 @@ function buildMeetingCopy({ source, title, platform, processName }: DetectedMeet
 /** Built when the menu opens. Every item closes the card. */
 function buildCardMenu(
   { source, processName }: DetectedMeeting,
-  answer: (answer: MeetingCardAnswer) => void,
+  answer: (answer: MeetingCardResult) => void,
 ): MenuItemConstructorOptions[] {
-  const item = (label: string, run: () => void, given: MeetingCardAnswer = "declined") => ({
+  const item = (label: string, run: () => void, given: MeetingCardResult = "declined") => ({
     label,
     click() {
       run();

@@ -14,7 +14,7 @@ import {
 } from "../api/workspaceIdentity.ts";
 import type { CalendarOccurrence, DetectedMeeting } from "../detection/detectedMeeting.ts";
 import { supportsAppDetection } from "../detection/detectionSupport.ts";
-import { type MeetingCardAnswer, showExternalMeetingNotification } from "../detection/meetingCard.ts";
+import { type MeetingCardResult, showExternalMeetingNotification } from "../detection/meetingCard.ts";
 import type { MeetingDetection } from "../detection/meetingDetection.ts";
 import { isAppSpecificExternalMeetingSource, isBrowserExternalMeetingApp } from "../meetingApps.shared.ts";
 import { ANSWERED_SOURCE_RETAIN_MS, type AnsweredSources } from "./answeredSources.ts";
@@ -226,7 +226,7 @@ export class DetectionAdmission {
     return { ...meeting, title, calendarEventId, zorbelMeetingHash };
   }
 
-  #recordAnswer(answer: MeetingCardAnswer, meeting: DetectedMeeting, identity: WorkspaceIdentity): void {
+  #recordAnswer(answer: MeetingCardResult, meeting: DetectedMeeting, identity: WorkspaceIdentity): void {
     const { answeredSources } = this.#options;
     if (answer === "remind-later") {
       answeredSources.scheduleRemindLater(meeting, identity);
@@ -265,7 +265,7 @@ async function showDetectionNotification({
   meeting,
   workspaceIdentity,
   notificationAbortController,
-}: Offer): Promise<MeetingCardAnswer> {
+}: Offer): Promise<MeetingCardResult> {
   try {
     const workspaceName = getCardWorkspaceName(workspaceIdentity);
     return await showExternalMeetingNotification(meeting, notificationAbortController.signal, workspaceName);

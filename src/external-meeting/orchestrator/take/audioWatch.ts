@@ -79,7 +79,7 @@ export class AudioWatch {
   noteTransportStatus(source: string, status: string): void {
     if (status === "reconnecting") this.#reconnecting.add(source);
     else this.#reconnecting.delete(source);
-    const shown = this.#take.status;
+    const shown = this.#take.indicatorStatus;
     if (shown === "starting" || shown === "finishing") return;
     const isReconnecting = this.#reconnecting.size > 0;
     if (isReconnecting !== (shown === "reconnecting")) {
@@ -92,7 +92,7 @@ export class AudioWatch {
       this.#lastLoudAt = performance.now();
       return;
     }
-    const shown = this.#take.status;
+    const shown = this.#take.indicatorStatus;
     const status = this.quietMs >= QUIET_AUDIO_MS ? "quiet" : "streaming";
     if ((shown === "streaming" || shown === "quiet") && status !== shown)
       this.#indicator.publishIndicator(status);

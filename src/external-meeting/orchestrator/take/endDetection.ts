@@ -39,12 +39,12 @@ interface EndDetectionOptions {
 export class EndDetection {
   readonly #options: EndDetectionOptions;
   readonly #prompt: StillTranscribingPrompt;
-  #isPolling = false;
+  #isEndPollInFlight = false;
   /** How long the take has run without its pauses. */
   #runningMs = 0;
   /** Since when the detected application, or for other takes any, has not used the microphone. */
   #absentSince: number | undefined;
-  #absenceCard: NativeCardHandle | undefined;
+  #absencePromptCard: NativeCardHandle | undefined;
   /** The application that was using the microphone at the last poll. */
   #lastUser = { platform: "", since: 0 };
 
@@ -60,7 +60,7 @@ export class EndDetection {
     });
   }
 
-  start(): void {
+  startEndDetection(): void {
     const { take } = this.#options;
     const interval = take.startMode === "detected" ? MEETING_END_POLL_MS : MEETING_END_POLL_MS_MANUAL;
     let measuredUntil = performance.now();
@@ -78,8 +78,8 @@ export class EndDetection {
   }
 
   async #poll(): Promise<void> {
-    if (this.#isPolling) return;
-    this.#isPolling = true;
+    if (this.#isEndPollInFlight) return;
+    this.#isEndPollInFlight = true;
     const { take } = this.#options;
     try {
       if (await this.#stopAtDurationLimit()) return;
@@ -89,7 +89,7 @@ export class EndDetection {
       this.#absentSince = undefined;
       logger.error("Meeting end poll failed; retaining capture", error);
     } finally {
-      this.#isPolling = false;
+      this.#isEndPollInFlight = false;
     }
   }
 
@@ -102,7 +102,7 @@ export class EndDetection {
 
   async #pollDetectedSessionEnd(): Promise<void> {
     const { take, audio, detection, stop } = this.#options;
-    if (take.status === "quiet") this.#prompt.offer("quiet");
+    if (take.indicatorStatus === "quiet") this.#prompt.maybeShowManualEndPrompt("quiet");
     const { availability, meeting } = await detection.detectExternalMeetingStatus(take.detectedProcess);
     if (take.ended.aborted) return;
     const lastingMeeting = this.#findLastingMeeting(meeting);
@@ -113,7 +113,7 @@ export class EndDetection {
     const isPresent = found && take.detectedProcess && isSameInputProcess(found, take.detectedProcess);
     if (availability === "unavailable" || isPresent) {
       this.#absentSince = undefined;
-      this.#prompt.dismiss(this.#absenceCard);
+      this.#prompt.dismissManualEndPrompt(this.#absencePromptCard);
       if (!isPresent) this.#offerElapsedPrompt();
       return;
     }
@@ -122,7 +122,8 @@ export class EndDetection {
     if (absence < ABSENCE_ENDS_TAKE_MS) return;
     // If the user is in another application's meeting by now, that is what can be heard.
     if (audio.isSystemAudioHoldingTake() && !lastingMeeting) {
-      if (absence >= ABSENCE_PROMPT_MS) this.#absenceCard = this.#prompt.offer("idle") ?? this.#absenceCard;
+      if (absence >= ABSENCE_PROMPT_MS)
+        this.#absencePromptCard = this.#prompt.maybeShowManualEndPrompt("idle") ?? this.#absencePromptCard;
       return;
     }
     logger.info("Microphone reliably idle — detected meeting likely ended");
@@ -144,7 +145,8 @@ export class EndDetection {
       return;
     }
     this.#absentSince ??= performance.now();
-    if (performance.now() - this.#absentSince >= MANUAL_END_PROMPT_IDLE_MS) this.#prompt.offer("idle");
+    if (performance.now() - this.#absentSince >= MANUAL_END_PROMPT_IDLE_MS)
+      this.#prompt.maybeShowManualEndPrompt("idle");
   }
 
   /** Returns what a poll has found if it is a meeting application that has used the microphone for long enough. */
@@ -167,6 +169,6 @@ export class EndDetection {
 
   /** The only question that can be asked where the OS does not report who uses the microphone. */
   #offerElapsedPrompt(): void {
-    if (this.#runningMs >= MANUAL_END_PROMPT_ELAPSED_MS) this.#prompt.offer("elapsed");
+    if (this.#runningMs >= MANUAL_END_PROMPT_ELAPSED_MS) this.#prompt.maybeShowManualEndPrompt("elapsed");
   }
 }

@@ -210,7 +210,7 @@ function beginStreaming({ take, indicator, audio, pause, tokens, endDetection }:
   take.startedAt = Date.now();
   indicator.publishIndicator("streaming");
   audio.start();
-  endDetection.start();
+  endDetection.startEndDetection();
   logger.info("Transcription flow complete — streaming");
   pause.start();
 }

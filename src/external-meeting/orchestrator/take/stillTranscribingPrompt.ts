@@ -38,9 +38,11 @@ export class StillTranscribingPrompt {
 
   constructor(options: PromptOptions) {
     this.#options = options;
-    options.take.ended.addEventListener("abort", () => this.dismiss(this.#manualEndPromptCard), {
-      once: true,
-    });
+    options.take.ended.addEventListener(
+      "abort",
+      () => this.dismissManualEndPrompt(this.#manualEndPromptCard),
+      { once: true },
+    );
   }
 
   get isOpen(): boolean {
@@ -53,7 +55,7 @@ export class StillTranscribingPrompt {
   }
 
   /** Returns the card that this call has opened. */
-  offer(reason: keyof typeof SUBTITLES): NativeCardHandle | undefined {
+  maybeShowManualEndPrompt(reason: keyof typeof SUBTITLES): NativeCardHandle | undefined {
     if (this.isResting || this.#options.take.pausedAt !== null) return undefined;
     const expiresAt = Date.now() + PROMPT_LIFETIME_MS;
     const card = showNativeCard({
@@ -83,7 +85,7 @@ export class StillTranscribingPrompt {
   }
 
   /** Takes the question back, unless it is asked on another card by now. */
-  dismiss(card: NativeCardHandle | undefined): void {
+  dismissManualEndPrompt(card: NativeCardHandle | undefined): void {
     if (!card || card !== this.#manualEndPromptCard) return;
     this.#setCard(undefined);
     card.close();

@@ -39,7 +39,7 @@ export class Take {
   takeMeeting: TakeMeeting | undefined;
   accessToken = "";
   micLabel: string | null = null;
-  status: TakeStatus = "starting";
+  indicatorStatus: TakeStatus = "starting";
   /** When streaming began, in epoch milliseconds, like all times here. */
   startedAt: number | null = null;
   pausedAt: number | null = null;

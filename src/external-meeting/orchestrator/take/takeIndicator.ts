@@ -28,9 +28,9 @@ export class TakeIndicator {
   }
 
   /** Without a status, publishes what else has changed. */
-  publishIndicator(status: TakeStatus = this.#take.status): void {
+  publishIndicator(status: TakeStatus = this.#take.indicatorStatus): void {
     const take = this.#take;
-    take.status = status;
+    take.indicatorStatus = status;
     const { label, startedAt, pausedAt, pausedTotalMs } = take;
     setTranscriptProvider(this.#readTranscript);
     setTranscriptionIndicatorState({ status, label, startedAt, pausedAt, pausedTotalMs });

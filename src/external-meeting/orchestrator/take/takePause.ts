@@ -47,7 +47,7 @@ export class TakePause {
   /** Ignored unless the take is streaming. Rejects if the capture page does not answer. */
   async pauseTranscription(): Promise<void> {
     const { take, indicator, captureWindow, stop } = this.#options;
-    const isStreaming = take.status !== "starting" && take.status !== "finishing";
+    const isStreaming = take.indicatorStatus !== "starting" && take.indicatorStatus !== "finishing";
     if (this.#isPauseChangeInFlight || take.pausedAt !== null || !isStreaming) return;
     await this.#change(() => captureWindow.setPaused(true));
     if (take.ended.aborted) return;
@@ -88,7 +88,7 @@ export class TakePause {
    */
   holdTakeForLock(): void {
     const { take } = this.#options;
-    this.#isLockPending = take.status === "starting";
+    this.#isLockPending = take.indicatorStatus === "starting";
     if (this.#isLockPending || take.pausedAt !== null || this.#isPauseChangeInFlight) return;
     this.#lockPause = this.pauseTranscription().catch((error) =>
       logger.error("Failed to pause transcription at screen lock:", error),

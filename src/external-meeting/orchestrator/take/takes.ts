@@ -69,7 +69,7 @@ export class Takes {
   startTranscriptionFlow(take: Take, revealsWindow = false): Promise<void> {
     const running = createRunningTake(take, this.#services);
     this.#running = running;
-    preventAppSuspension(take.ended);
+    startAppSuspensionBlocker(take.ended);
     const start = this.#start(running, revealsWindow).finally(() => {
       this.#activeStartLifecycleTasks.delete(start);
       this.#options.onSettled();
@@ -144,13 +144,13 @@ export class Takes {
 }
 
 /** Keeps the computer from sleeping, but lets its display turn off. */
-function preventAppSuspension(ended: AbortSignal): void {
-  const id = powerSaveBlocker.start("prevent-app-suspension");
+function startAppSuspensionBlocker(ended: AbortSignal): void {
+  const appSuspensionBlockerId = powerSaveBlocker.start("prevent-app-suspension");
   logger.info("External-meeting app-suspension blocker started");
   ended.addEventListener(
     "abort",
     () => {
-      if (powerSaveBlocker.isStarted(id)) powerSaveBlocker.stop(id);
+      if (powerSaveBlocker.isStarted(appSuspensionBlockerId)) powerSaveBlocker.stop(appSuspensionBlockerId);
       logger.info("External-meeting app-suspension blocker stopped");
     },
     { once: true },
