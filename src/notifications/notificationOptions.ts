@@ -2,9 +2,9 @@ import * as z from "zod/mini";
 import { list, numberBetween, once, strictRecord, text, title } from "../ipc/schemas.shared.ts";
 import { isBoundedString, isPlainRecord } from "../lang/values.shared.ts";
 import {
-  isNotificationIconWithinLimit,
   isNotificationWithinLimit,
   NOTIFICATION_LIMITS,
+  notificationFields,
 } from "./notificationLimits.shared.ts";
 
 const MAX_DATA_DEPTH = 4;
@@ -29,9 +29,7 @@ function isNotificationData(value: unknown, depth = 0): boolean {
 }
 
 const notificationOptions = once(() => {
-  const flag = () => z.optional(z.boolean());
   const textOf = (maxLength: number) => z.optional(text(0, maxLength));
-  const route = () => textOf(NOTIFICATION_LIMITS.route);
   const vibration = () => numberBetween(0, MAX_VIBRATION_MS);
   const action = strictRecord({
     title: title(NOTIFICATION_LIMITS.actionTitle),
@@ -39,25 +37,8 @@ const notificationOptions = once(() => {
     icon: textOf(NOTIFICATION_LIMITS.iconUrl),
   });
   return strictRecord({
-    title: title(NOTIFICATION_LIMITS.title),
-    subtitle: textOf(NOTIFICATION_LIMITS.subtitle),
-    body: textOf(NOTIFICATION_LIMITS.body),
-    /** Requests with the same tag replace each other. */
-    tag: textOf(NOTIFICATION_LIMITS.tag),
-    /** A `data:` URI, or an https URL in the workspace. */
-    icon: z.optional(z.string().check(z.refine(isNotificationIconWithinLimit))),
-    silent: z.optional(z.nullable(z.boolean())),
-    canReply: flag(),
-    requireInteraction: flag(),
-    /** Alert again when the request replaces an earlier one with its tag. */
-    renotify: flag(),
+    ...notificationFields(),
     actions: z.optional(list(action, NOTIFICATION_LIMITS.actions)),
-    url: route(),
-    href: route(),
-    link: route(),
-    path: route(),
-    roomUrl: route(),
-    redirect_url: route(),
     data: z.optional(z.custom<unknown>((value) => isNotificationData(value))),
     // Part of the web's notification options, with no native equivalent.
     badge: textOf(NOTIFICATION_LIMITS.iconUrl),

@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { list, once, openRecord, text, title } from "../../ipc/schemas.shared.ts";
+import { list, once, openRecord, title } from "../../ipc/schemas.shared.ts";
 import { omitUndefined } from "../../lang/records.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
@@ -7,40 +7,22 @@ import {
   isNotificationIconWithinLimit,
   isNotificationWithinLimit,
   NOTIFICATION_LIMITS,
+  notificationFields,
 } from "../../notifications/notificationLimits.shared.ts";
 import { NOTIFICATION_TARGET_URL_KEYS } from "../../notifications/notificationTarget.shared.ts";
 import { getWorkspaceServerUrl } from "./serverUrl.bridge.ts";
 
-const icon = () => z.string().check(z.refine(isNotificationIconWithinLimit));
-
 /** The options that the main process gets. All others are dropped, but stay readable on the page's object. */
 const requestFields = once(() => {
-  const flag = () => z.optional(z.boolean());
-  const textOf = (maxLength: number) => z.optional(text(0, maxLength));
-  const route = () => textOf(NOTIFICATION_LIMITS.route);
   const action = openRecord({ title: title(NOTIFICATION_LIMITS.actionTitle) });
   return z.object({
-    title: title(NOTIFICATION_LIMITS.title),
-    body: textOf(NOTIFICATION_LIMITS.body),
-    subtitle: textOf(NOTIFICATION_LIMITS.subtitle),
-    tag: textOf(NOTIFICATION_LIMITS.tag),
-    icon: z.optional(icon()),
-    silent: z.optional(z.nullable(z.boolean())),
-    canReply: flag(),
-    renotify: flag(),
-    requireInteraction: flag(),
+    ...notificationFields(),
     actions: z.optional(
       z.pipe(
         list(action, NOTIFICATION_LIMITS.actions),
         z.transform((actions) => actions.map(({ title }) => ({ title }))),
       ),
     ),
-    url: route(),
-    href: route(),
-    link: route(),
-    path: route(),
-    roomUrl: route(),
-    redirect_url: route(),
     data: z.optional(z.pipe(z.unknown(), z.transform(keepRoutes))),
   });
 });
