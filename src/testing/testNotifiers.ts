@@ -1,33 +1,12 @@
 import { EventEmitter } from "node:events";
 import type { TestContext } from "node:test";
 import { app, type WebContents } from "electron";
-import { PRODUCTION_ROOT } from "../palvixProtocol/serviceHostNames.shared.ts";
-import type { Server } from "../servers/server.shared.ts";
-import { buildPalvixPartition, getServerId } from "../servers/serverIdentity.shared.ts";
-import type { WorkspaceEntry } from "../store/accounts/accounts.shared.ts";
+import { createWorkspaceRecords, showAccount } from "./accounts/testWorkspaces.ts";
 import { freshModules } from "./freshModules.ts";
 import { SimulatedWorkspace } from "./notifications/simulatedPalvix.ts";
 import { ADA, createAdaToken, fakeNotifierNetwork, TestSocket } from "./notifications/testNotifierNetwork.ts";
 
 /* Starts the notifiers of several workspaces, with simulated pages and a simulated service. */
-
-function createRecords({ label, workspaceId, workspaceUserId }: SimulatedWorkspace) {
-  const url = `https://${label}.${PRODUCTION_ROOT}/`;
-  const partition = buildPalvixPartition(workspaceUserId, url)!;
-  const server: Server = { url, workspaceUserId, title: label, partition };
-  const entry = {
-    serverId: getServerId(server),
-    partition,
-    accountUserHash: ADA.userHash,
-    workspaceId,
-    workspaceUserId,
-    subdomain: label,
-    workspaceName: label,
-    serverUrl: PRODUCTION_ROOT,
-    chatUrl: url,
-  } as WorkspaceEntry;
-  return { server, entry };
-}
 
 export async function startTestNotifiers(t: TestContext, count: number) {
   const workspaces = Array.from({ length: count }, (_, index) => new SimulatedWorkspace(index));
@@ -73,17 +52,8 @@ export async function startTestNotifiers(t: TestContext, count: number) {
   await setUpTranslator();
   store.markStoreReady();
 
-  const records = workspaces.map(createRecords);
-  const { userHash } = ADA;
-  const account = { userHash, email: "", refreshToken: "", accessToken: createAdaToken(), expiresAt: 0 };
-  store.desktopStore.set(store.rootStateAtom, {
-    servers: records.map(({ server }) => server),
-    palvix: {
-      ...store.INITIAL_STATE.palvix,
-      workspaces: records.map(({ entry }) => entry),
-      accounts: [account],
-    },
-  });
+  const records = workspaces.map((workspace) => createWorkspaceRecords(workspace, ADA.userHash));
+  showAccount(store, records, ADA.userHash, createAdaToken());
   const notifiers = new WorkspaceNotifiers();
   t.after(async () => {
     notifiers.stop();

@@ -8,10 +8,7 @@ import type { DetectedMeeting } from "../../external-meeting/detection/detectedM
 import type { MicrophoneUsers } from "../../external-meeting/detection/microphoneUsers.ts";
 import type { NativeCardState, NativeCardView } from "../../notifications/cards/nativeCardProtocol.shared.ts";
 import type { NativeCardOutcome } from "../../notifications/cards/nativeCards.ts";
-import { PRODUCTION_ROOT } from "../../palvixProtocol/serviceHostNames.shared.ts";
-import type { Server } from "../../servers/server.shared.ts";
-import { buildPalvixPartition, getServerId } from "../../servers/serverIdentity.shared.ts";
-import type { WorkspaceEntry } from "../../store/accounts/accounts.shared.ts";
+import { createWorkspaceRecords, showAccount } from "../accounts/testWorkspaces.ts";
 import { createAccessToken, ISSUED_AT } from "../accounts/tokenFixtures.ts";
 import { freshModules } from "../freshModules.ts";
 import type { FakeWebContents } from "../testElectron.ts";
@@ -37,24 +34,8 @@ export const createToken = (validForMinutes = 12 * 60, id = 0) =>
     id,
   });
 
-function createWorkspace(label: string, workspaceUserId: number) {
-  const url = `https://${label}.${PRODUCTION_ROOT}/`;
-  const partition = buildPalvixPartition(workspaceUserId, url)!;
-  const server: Server = { url, workspaceUserId, title: label, partition, accountUserHash: ADA.userHash };
-  const entry = {
-    serverId: getServerId(server),
-    partition,
-    accountUserHash: ADA.userHash,
-    workspaceId: workspaceUserId,
-    workspaceUserId,
-    subdomain: label,
-    workspaceName: label,
-    serverUrl: PRODUCTION_ROOT,
-    chatUrl: url,
-    displayUrl: url,
-  } as WorkspaceEntry;
-  return { server, entry, url, partition };
-}
+const createWorkspace = (label: string, id: number) =>
+  createWorkspaceRecords({ label, workspaceId: id, workspaceUserId: id }, ADA.userHash);
 
 function simulateSystem(t: TestContext, platform: NodeJS.Platform, version: string): void {
   const before = process.platform;
@@ -203,25 +184,16 @@ export async function startTestTranscriber(
 
   const workspaces = [createWorkspace("acme", 1), createWorkspace("globex", 2)] as const;
   const [acme] = workspaces;
-  function signIn(accessToken: string, shown: readonly (typeof acme)[] = workspaces): void {
-    const account = { userHash: ADA.userHash, email: "", refreshToken: "", accessToken, expiresAt: 0 };
-    store.desktopStore.set(store.rootStateAtom, {
-      servers: shown.map(({ server }) => server),
-      palvix: {
-        ...store.INITIAL_STATE.palvix,
-        workspaces: shown.map(({ entry }) => entry),
-        accounts: shown.length > 0 ? [account] : [],
-      },
-    });
-  }
+  const signIn = (accessToken: string, shown: readonly (typeof acme)[] = workspaces) =>
+    showAccount(store, shown, ADA.userHash, accessToken);
   const showWorkspace = (index: number) => setCurrentViewState({ url: workspaces[index]!.entry.serverId });
   signIn(createToken());
   showWorkspace(0);
 
-  const pages = workspaces.map(({ entry, url, partition }, index) => {
+  const pages = workspaces.map(({ server: { url }, entry }, index) => {
     const page = Object.assign(new EventEmitter(), {
       id: 1_000_000 + index,
-      session: fromPartition(partition),
+      session: fromPartition(entry.partition),
       isDestroyed: () => false,
       getURL: () => url,
       mainFrame: { url },
