@@ -54,14 +54,14 @@ test("a stop that the page ignores can be tried again, and is forced where shari
   const { page, stopper, share, tick } = setUpCaptures(t);
   share("A");
   page.reportCapture("active");
-  stopper.requestStop();
+  stopper.requestStopActiveScreenShare();
   assert.deepEqual([readShown(), page.received], ["A (stopping)", ["screen-sharing/stop"]]);
   tick(1500);
   assert.equal(readShown(), "A (stop failed)");
   tick(4000);
   assert.deepEqual([readShown(), page.loads], ["A", []]);
 
-  stopper.requestStop({ forceOnFailure: true });
+  stopper.requestStopActiveScreenShare({ forceOnFailure: true });
   tick(1500);
   assert.deepEqual([readShown(), page.loads], ["A (stopping)", ["reload ignoring the cache"]]);
   // The page would rather keep its document.
@@ -87,7 +87,7 @@ test("unlocking the screen does not weaken the stop that waking up has begun", (
   const { page, stopper, share, tick } = setUpCaptures(t);
   share("A");
   page.reportCapture("active");
-  stopper.requestStop();
+  stopper.requestStopActiveScreenShare();
   stopper.retryScreenSharingStopAfterResume({ forceOnFailure: true });
   tick(1000);
   stopper.retryScreenSharingStopAfterResume({ forceOnFailure: false });

@@ -112,7 +112,7 @@ export class CaptureGrants {
     session.startGrant(grant);
     this.#awaitConfirmation(grant);
     try {
-      session.publishOrThrow();
+      session.broadcastOverlayStateOrThrow();
       return true;
     } catch (error) {
       logger.error("Failed to create native screen sharing controls", error);
@@ -126,7 +126,7 @@ export class CaptureGrants {
     this.#session.notifyGrantChange("source-replaced");
     this.#awaitConfirmation(grant);
     try {
-      this.#session.publishOrThrow();
+      this.#session.broadcastOverlayStateOrThrow();
       return true;
     } catch (error) {
       logger.error("Failed to update native controls for an additional screen-share grant", error);
@@ -143,7 +143,7 @@ export class CaptureGrants {
     this.#grantConfirmationTimer = setTimeout(() => {
       if (grant.isGrantConfirmed) return;
       logger.warn("Screen share grant was not confirmed by the renderer observer; stopping it fail-closed.");
-      this.#stopper.requestStop({ forceOnFailure: true });
+      this.#stopper.requestStopActiveScreenShare({ forceOnFailure: true });
     }, SCREEN_SHARING_GRANT_CONFIRMATION_TIMEOUT_MS).unref();
   }
 
@@ -176,7 +176,7 @@ export class CaptureGrants {
 
   #settle(): void {
     clearTimeout(this.#grantConfirmationTimer);
-    this.#session.publish();
+    this.#session.broadcastOverlayState();
   }
 
   /** Returns false if the frame does not hold the grant. */
@@ -186,7 +186,7 @@ export class CaptureGrants {
     if (grant.purpose !== purpose) {
       grant.purpose = purpose;
       this.#session.notifyGrantChange("purpose-changed");
-      this.#session.publish();
+      this.#session.broadcastOverlayState();
     }
     return true;
   }

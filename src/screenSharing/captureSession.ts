@@ -9,16 +9,19 @@ import type { CapturePillState } from "./pill/capturePillState.shared.ts";
 
 const logger = createLogger("screen-sharing/overlay");
 
-/** The clips that are recorded or saved. Written by clips/, which calls `publish` after each change. */
+/**
+ * The clips that are recorded or saved. Written by clips/, which calls `broadcastOverlayState` after each
+ * change.
+ */
 export interface ClipRows {
   /** The last report of the page that holds the grant. */
-  recording: ClipRecordingState | null;
+  activeClipRecording: ClipRecordingState | null;
   /** Set from the first "stop" command until the grant's page has let go of the capture. */
-  isStopRequested: boolean;
+  isClipStopRequested: boolean;
   /** A clip that is still being saved after its grant has ended. */
-  saving: ClipOfPage | null;
+  savingClipRecording: ClipOfPage | null;
   /** A clip of the camera alone, which needs no grant and gets no capture pill. */
-  cameraOnly: ClipOfPage | null;
+  grantlessClipRecording: ClipOfPage | null;
 }
 
 interface ClipOfPage {
@@ -37,10 +40,16 @@ type GrantChange = "started" | "source-replaced" | "purpose-changed" | "ended";
 
 /**
  * The running capture and the state of its controls. At most one page captures at a time. Code that sets
- * a field must call `publish` afterwards, which updates the pill, the tray and the other native surfaces.
+ * a field must call `broadcastOverlayState` afterwards, which updates the pill, the tray and the other native
+ * surfaces.
  */
 export class CaptureSession {
-  readonly clips: ClipRows = { recording: null, isStopRequested: false, saving: null, cameraOnly: null };
+  readonly clips: ClipRows = {
+    activeClipRecording: null,
+    isClipStopRequested: false,
+    savingClipRecording: null,
+    grantlessClipRecording: null,
+  };
   /** "failed" lasts only as long as the pill says so. */
   stopState: "idle" | "pending" | "failed" = "idle";
   isOverlayCollapsed = false;
@@ -59,7 +68,7 @@ export class CaptureSession {
   }
 
   /**
-   * Calls the listener before the change is published. For "ended", that is also before `grant.release()`, so the
+   * Calls the listener before the change is broadcast. For "ended", that is also before `grant.release()`, so the
    * page still counts as capturing.
    */
   readonly onGrantChange = this.#grantListeners.add;
@@ -70,7 +79,7 @@ export class CaptureSession {
   }
 
   get hasAnyActiveCaptureRow(): boolean {
-    return this.grant !== undefined || this.clips.saving !== null;
+    return this.grant !== undefined || this.clips.savingClipRecording !== null;
   }
 
   get isPillBurnedIntoCapture(): boolean {
@@ -78,7 +87,7 @@ export class CaptureSession {
     return isScreen && !supportsPillCaptureExclusion(process.platform, process.getSystemVersion());
   }
 
-  /** Does not publish, so that the caller can handle a pill that cannot be created. */
+  /** Does not broadcast, so that the caller can handle a pill that cannot be created. */
   startGrant(grant: CaptureGrant): void {
     this.#dropGrant();
     this.#grant = grant;
@@ -87,7 +96,7 @@ export class CaptureSession {
     this.#grantListeners.notify("started", grant);
   }
 
-  /** Call after changing the grant's source or purpose. Does not publish. */
+  /** Call after changing the grant's source or purpose. Does not broadcast. */
   notifyGrantChange(change: "source-replaced" | "purpose-changed"): void {
     if (change === "source-replaced") this.isOverlayCollapsed = false;
     if (this.#grant) this.#grantListeners.notify(change, this.#grant);
@@ -97,7 +106,7 @@ export class CaptureSession {
   endGrant(grant = this.#grant): void {
     if (!grant || grant !== this.#grant) return;
     this.#dropGrant();
-    this.publish();
+    this.broadcastOverlayState();
   }
 
   #dropGrant(): void {
@@ -109,22 +118,22 @@ export class CaptureSession {
   }
 
   /** Updates everything that shows the session. A pill that cannot be created counts as a failed pill. */
-  publish(): void {
+  broadcastOverlayState(): void {
     try {
-      this.publishOrThrow();
+      this.broadcastOverlayStateOrThrow();
     } catch (error) {
       this.#controls.recordCreationFailure(error);
     }
   }
 
-  /** Like `publish`, but throws if the pill cannot be created. */
-  publishOrThrow(): void {
+  /** Like `broadcastOverlayState`, but throws if the pill cannot be created. */
+  broadcastOverlayStateOrThrow(): void {
     if (!this.hasAnyActiveCaptureRow) this.isOverlayCollapsed = false;
     const { isCollapsed, ...state } = this.getOverlayState();
     publishNativeScreenSharingState(
       { ...state, areControlsHidden: isCollapsed },
       {
-        recordingTake: this.clips.recording ?? this.clips.cameraOnly?.state ?? null,
+        recordingTake: this.clips.activeClipRecording ?? this.clips.grantlessClipRecording?.state ?? null,
         isPillBurnedIntoCapture: this.isPillBurnedIntoCapture,
       },
     );
@@ -133,17 +142,17 @@ export class CaptureSession {
 
   getOverlayState(): CapturePillState {
     const { grant, stopState, isOverlayCollapsed: isCollapsed } = this;
-    const { saving, recording, isStopRequested } = this.clips;
-    const cameraOnly = grant ? null : this.clips.cameraOnly;
-    const clip = saving?.state ?? recording ?? cameraOnly?.state;
+    const { savingClipRecording, activeClipRecording, isClipStopRequested } = this.clips;
+    const cameraOnly = grant ? null : this.clips.grantlessClipRecording;
+    const clip = savingClipRecording?.state ?? activeClipRecording ?? cameraOnly?.state;
     return {
       isSharing: grant !== undefined,
       isStopPending: stopState === "pending",
       stopFailed: stopState === "failed",
       isCollapsed,
-      purpose: saving || cameraOnly ? "clip" : (grant?.purpose ?? "screen-share"),
-      ...(saving && { isClipSaving: true }),
-      ...(isStopRequested && { isClipStopPending: true }),
+      purpose: savingClipRecording || cameraOnly ? "clip" : (grant?.purpose ?? "screen-share"),
+      ...(savingClipRecording && { isClipSaving: true }),
+      ...(isClipStopRequested && { isClipStopPending: true }),
       ...(clip && { clip }),
       ...(cameraOnly && { isClipRecordingWithoutGrant: true }),
       ...(grant?.source.name && { sourceName: grant.source.name }),

@@ -17,7 +17,7 @@ export function watchInterruptions(
 ): Undo {
   function stopScreenSharingAtSystemBoundary(forceOnFailure: boolean): void {
     picker.cancel();
-    stopper.requestStop({ forceOnFailure });
+    stopper.requestStopActiveScreenShare({ forceOnFailure });
   }
   const power = listenTo(powerMonitor);
   power.on("suspend", () => stopScreenSharingAtSystemBoundary(true));
@@ -45,7 +45,7 @@ export function watchInterruptions(
     if (!hasLostDisplay()) return;
     removalTimer ??= setTimeout(() => {
       removalTimer = undefined;
-      if (hasLostDisplay()) stopper.requestStop();
+      if (hasLostDisplay()) stopper.requestStopActiveScreenShare();
     }, DISPLAY_REMOVED_STOP_DELAY_MS).unref();
   });
   return combineUndos(power.stop, captures, displays.stop, () => clearTimeout(removalTimer));

@@ -24,7 +24,7 @@ function quit(
   t.mock.timers.enable({ apis: ["setTimeout"] });
   t.mock.method(console, "warn", () => {});
   const calls: string[] = [];
-  const session = { grant, clips: { cameraOnly }, endGrant() {} };
+  const session = { grant, clips: { grantlessClipRecording: cameraOnly }, endGrant() {} };
   const recordings = {
     sendClipRecordingCommand: (command: string) => calls.push(command),
     stopGrantlessClipRecording: () => calls.push("stop camera"),
@@ -32,7 +32,7 @@ function quit(
     isSaving,
   };
   const stopper = {
-    requestStop() {},
+    requestStopActiveScreenShare() {},
     forceStopSharingWorkspace: (_grant: unknown, _reason: string, intent = "fail-closed") =>
       calls.push(intent),
   };

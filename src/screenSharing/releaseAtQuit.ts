@@ -49,10 +49,10 @@ export async function releaseCapturesAtQuit(
 }
 
 async function releaseCameraOnlyClip(session: CaptureSession, clips: ClipRecordings): Promise<void> {
-  if (!session.clips.cameraOnly) return;
+  if (!session.clips.grantlessClipRecording) return;
   clips.stopGrantlessClipRecording();
   await waitUntil(
-    () => !session.clips.cameraOnly,
+    () => !session.clips.grantlessClipRecording,
     () => CLIP_SHUTDOWN_STOP_GRACE_MS,
   );
 }
@@ -77,7 +77,7 @@ async function releaseGrant(
   }
   if (await stopClip(grant, session, clips)) {
     // Ends a screen share beside the clip. A forced stop would reload the page, which still saves the clip.
-    stopper.requestStop();
+    stopper.requestStopActiveScreenShare();
   } else {
     stopper.forceStopSharingWorkspace(
       grant,
@@ -90,6 +90,6 @@ async function releaseGrant(
 /** Resolves to false if the page goes on recording the screen. */
 function stopClip(grant: CaptureGrant, session: CaptureSession, clips: ClipRecordings): Promise<boolean> {
   const isOver = () => session.grant !== grant || grant.purpose !== "clip";
-  if (!isOver() && !session.clips.isStopRequested) clips.sendClipRecordingCommand("stop");
+  if (!isOver() && !session.clips.isClipStopRequested) clips.sendClipRecordingCommand("stop");
   return waitUntil(isOver, () => CLIP_SHUTDOWN_STOP_GRACE_MS);
 }

@@ -32,7 +32,7 @@ export class ShareStopper {
   }
 
   /** With `forceOnFailure`, a page that does not confirm the stop in time is stopped by force. */
-  requestStop({ forceOnFailure = false } = {}): void {
+  requestStopActiveScreenShare({ forceOnFailure = false } = {}): void {
     const session = this.#session;
     const { grant } = session;
     if (!grant) {
@@ -46,7 +46,7 @@ export class ShareStopper {
     }
     this.#enter("pending");
     this.#mustEnd = forceOnFailure;
-    session.publish();
+    session.broadcastOverlayState();
     // Publishing can force the stop, if the pill cannot be created.
     if (this.#isForcing || session.grant !== grant) return;
     try {
@@ -85,9 +85,9 @@ export class ShareStopper {
     this.#enter("failed");
     this.#timer = setTimeout(() => {
       this.#enter("idle");
-      this.#session.publish();
+      this.#session.broadcastOverlayState();
     }, SCREEN_SHARING_STOP_FAILED_NOTICE_MS).unref();
-    this.#session.publish();
+    this.#session.broadcastOverlayState();
   }
 
   /** Reloads the capturing page, and terminates its process if that does not end the capture. */
@@ -106,7 +106,7 @@ export class ShareStopper {
     this.#isForcing = true;
     this.#mustEnd = intent === "fail-closed";
     try {
-      session.publishOrThrow();
+      session.broadcastOverlayStateOrThrow();
     } catch (error) {
       logger.error("Failed to update screen sharing controls before teardown", error);
     }
@@ -154,7 +154,7 @@ export class ShareStopper {
     // 'unlock-screen' can follow 'resume' at once, and must not weaken the stop that 'resume' has begun.
     const mustEnd = forceOnFailure || this.#mustEnd;
     this.#enter("idle");
-    this.requestStop({ forceOnFailure: mustEnd });
+    this.requestStopActiveScreenShare({ forceOnFailure: mustEnd });
   }
 
   #enter(state: CaptureSession["stopState"]): void {

@@ -5,9 +5,9 @@ import type { ShareStopper } from "./shareStopper.ts";
 /** The Stop that the pill, the tray and the notices offer. A clip's recorder also saves what it has. */
 export function createStopActions(session: CaptureSession, stopper: ShareStopper, clips: ClipRecordings) {
   function stopScreenSharingFromNativeControls(): void {
-    if (!session.grant && session.clips.cameraOnly) clips.stopGrantlessClipRecording();
+    if (!session.grant && session.clips.grantlessClipRecording) clips.stopGrantlessClipRecording();
     else if (session.grant?.purpose === "clip") clips.sendClipRecordingCommand("stop");
-    else stopper.requestStop();
+    else stopper.requestStopActiveScreenShare();
   }
 
   /** Returns a function that stops what is captured now, but never a later grant or another source. */

@@ -18,19 +18,19 @@ export class CameraOnlyClip {
   }
 
   /** Returns false if the page ends a clip that it did not record. */
-  handleReport(page: WebContents, state: ClipRecordingState | null): boolean {
+  setGrantlessClipRecording(page: WebContents, state: ClipRecordingState | null): boolean {
     const { clips } = this.#session;
-    const isKnown = clips.cameraOnly?.page === page;
+    const isKnown = clips.grantlessClipRecording?.page === page;
     if (state && state.status !== "saving") {
-      if (isKnown && isDeepStrictEqual(state, clips.cameraOnly?.state)) return true;
+      if (isKnown && isDeepStrictEqual(state, clips.grantlessClipRecording?.state)) return true;
       if (!isKnown) this.#watch(page);
-      clips.cameraOnly = { page, state };
+      clips.grantlessClipRecording = { page, state };
     } else {
       if (!isKnown) return false;
       this.forget();
-      if (state) this.#savingClips.begin(page, state);
+      if (state) this.#savingClips.beginSavingClipGrace(page, state);
     }
-    this.#session.publish();
+    this.#session.broadcastOverlayState();
     return true;
   }
 
@@ -38,13 +38,13 @@ export class CameraOnlyClip {
     this.#unwatchPage();
     this.#unwatchPage = onDocumentGone(page, () => {
       this.forget();
-      this.#session.publish();
+      this.#session.broadcastOverlayState();
     });
   }
 
-  /** Does not publish. */
+  /** Does not broadcast. */
   forget(): void {
     this.#unwatchPage();
-    this.#session.clips.cameraOnly = null;
+    this.#session.clips.grantlessClipRecording = null;
   }
 }

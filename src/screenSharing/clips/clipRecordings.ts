@@ -32,10 +32,10 @@ export class ClipRecordings {
   readonly #options: ClipRecordingsOptions;
   readonly #savingClips: SavingClips;
   readonly #cameraOnlyClip: CameraOnlyClip;
-  #stopTimer: NodeJS.Timeout | undefined;
+  #clipStopFallbackTimer: NodeJS.Timeout | undefined;
   /** The page has reported that there is nothing to save, but still captures. */
   #isOver = false;
-  #restoreThrottling: Undo = () => {};
+  #releaseClipOwnerThrottlingHold: Undo = () => {};
 
   constructor(session: CaptureSession, stopper: ShareStopper, options: ClipRecordingsOptions) {
     this.#session = session;
@@ -44,16 +44,17 @@ export class ClipRecordings {
     this.#savingClips = new SavingClips(session);
     this.#cameraOnlyClip = new CameraOnlyClip(session, this.#savingClips);
     session.onGrantChange((change, grant) => {
-      this.#restoreThrottling();
+      this.#releaseClipOwnerThrottlingHold();
       if (change === "purpose-changed") {
         // The page draws the clip's frames itself, usually while another window covers it.
-        if (grant.purpose === "clip") this.#restoreThrottling = holdBackgroundThrottlingOff(grant.owner);
+        if (grant.purpose === "clip")
+          this.#releaseClipOwnerThrottlingHold = holdBackgroundThrottlingOff(grant.owner);
         return;
       }
       const clip = this.#takeRecording();
-      if (change !== "ended") this.#savingClips.hide();
+      if (change !== "ended") this.#savingClips.parkSavingClipRetention();
       else if (clip.isFinishing && grant.purpose === "clip" && grant.isAlive) {
-        this.#savingClips.begin(grant.owner, clip.lastReport);
+        this.#savingClips.beginSavingClipGrace(grant.owner, clip.lastReport);
       }
     });
   }
@@ -61,12 +62,12 @@ export class ClipRecordings {
   /** Forgets the clip that was recorded under the grant. */
   #takeRecording() {
     const { clips } = this.#session;
-    const { recording: lastReport, isStopRequested } = clips;
+    const { activeClipRecording: lastReport, isClipStopRequested } = clips;
     const hasContent = lastReport !== null && lastReport.status !== "countdown";
-    const isFinishing = hasContent || (isStopRequested && !this.#isOver);
-    clips.recording = null;
+    const isFinishing = hasContent || (isClipStopRequested && !this.#isOver);
+    clips.activeClipRecording = null;
     this.#isOver = false;
-    this.#settleStop();
+    this.#clearClipStopFallbackTimer();
     return { lastReport, isFinishing };
   }
 
@@ -79,7 +80,7 @@ export class ClipRecordings {
   hasClip(page: WebContents): boolean {
     const { grant, clips } = this.#session;
     const isRecordingScreen = grant?.owner === page && grant.purpose === "clip";
-    return isRecordingScreen || clips.cameraOnly?.page === page || this.#savingClips.has(page);
+    return isRecordingScreen || clips.grantlessClipRecording?.page === page || this.#savingClips.has(page);
   }
 
   /** Returns false if the report is refused, because another page captures the screen. */
@@ -97,16 +98,20 @@ export class ClipRecordings {
     const isCapturing = grant?.owner === page && !isCameraOnly;
     const isLive = state !== null && state.status !== "saving";
     // While the page saves an earlier clip, the end of a clip is that of the earlier one, unless a stop was requested.
-    const endsRecording = clips.recording && (clips.isStopRequested || !this.#savingClips.has(page));
+    const endsRecording =
+      clips.activeClipRecording && (clips.isClipStopRequested || !this.#savingClips.has(page));
     if (isCapturing && (isLive || endsRecording)) {
-      if (!this.#returnToShare(grant, state)) this.#setRecording(state);
+      if (!this.#returnToShare(grant, state)) this.#applyGrantClipReport(state);
       return true;
     }
     if (isLive && grant && !isCameraOnly) return false;
-    if (this.#cameraOnlyClip.handleReport(page, state) || this.#savingClips.handleReport(page, state))
+    if (
+      this.#cameraOnlyClip.setGrantlessClipRecording(page, state) ||
+      this.#savingClips.handleReport(page, state)
+    )
       return true;
     // `SavingClips` keeps one clip per page here, and the end of an earlier one has removed this one.
-    if (isCapturing && state) this.#savingClips.begin(page, state);
+    if (isCapturing && state) this.#savingClips.beginSavingClipGrace(page, state);
     return isCapturing;
   }
 
@@ -114,23 +119,23 @@ export class ClipRecordings {
   #returnToShare(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
     const isOver = state === null || state.status === "saving";
     if (!isOver || this.#session.stopState === "pending" || !grant.returnToShare()) return false;
-    if (state) this.#savingClips.begin(grant.owner, state);
+    if (state) this.#savingClips.beginSavingClipGrace(grant.owner, state);
     this.#session.notifyGrantChange("source-replaced");
-    this.#session.publish();
+    this.#session.broadcastOverlayState();
     return true;
   }
 
-  #setRecording(state: ClipRecordingState | null): void {
+  #applyGrantClipReport(state: ClipRecordingState | null): void {
     const { clips } = this.#session;
-    const previous = clips.recording;
+    const previous = clips.activeClipRecording;
     if (isDeepStrictEqual(state, previous)) return;
-    clips.recording = state;
+    clips.activeClipRecording = state;
     this.#isOver = state === null;
     const isPaused = state?.status === "paused";
     if (isPaused !== (previous?.status === "paused")) this.#options.onPausedChange(isPaused);
     const beginsToSave = state?.status === "saving" && previous?.status !== "saving";
-    if (beginsToSave && clips.isStopRequested) this.#stopCaptureAfter(CLIP_STOP_FALLBACK_DELAY);
-    this.#session.publish();
+    if (beginsToSave && clips.isClipStopRequested) this.#armClipStopFallback(CLIP_STOP_FALLBACK_DELAY);
+    this.#session.broadcastOverlayState();
   }
 
   /** Sends a command to the page that records a clip under the grant. */
@@ -141,37 +146,37 @@ export class ClipRecordings {
       grant.owner.send(CLIP_RECORDING_COMMAND_CHANNEL, command);
     } catch (error) {
       logger.warn("Failed to deliver a clip recording command", error);
-      if (command === "stop") this.#stopper.requestStop();
+      if (command === "stop") this.#stopper.requestStopActiveScreenShare();
     }
-    if (command !== "stop" || clips.isStopRequested || this.#session.grant !== grant) return;
-    clips.isStopRequested = true;
-    this.#stopCaptureAfter(CLIP_STOP_SAVING_REPORT_TIMEOUT);
-    this.#session.publish();
+    if (command !== "stop" || clips.isClipStopRequested || this.#session.grant !== grant) return;
+    clips.isClipStopRequested = true;
+    this.#armClipStopFallback(CLIP_STOP_SAVING_REPORT_TIMEOUT);
+    this.#session.broadcastOverlayState();
   }
 
-  #stopCaptureAfter(delayMs: number): void {
-    clearTimeout(this.#stopTimer);
-    this.#stopTimer = setTimeout(() => {
-      this.#settleStop();
+  #armClipStopFallback(delayMs: number): void {
+    clearTimeout(this.#clipStopFallbackTimer);
+    this.#clipStopFallbackTimer = setTimeout(() => {
+      this.#clearClipStopFallbackTimer();
       logger.warn("Clip recorder did not release the capture; stopping it.");
-      this.#stopper.requestStop({ forceOnFailure: true });
+      this.#stopper.requestStopActiveScreenShare({ forceOnFailure: true });
     }, delayMs).unref();
   }
 
-  #settleStop(): void {
-    clearTimeout(this.#stopTimer);
-    this.#session.clips.isStopRequested = false;
+  #clearClipStopFallbackTimer(): void {
+    clearTimeout(this.#clipStopFallbackTimer);
+    this.#session.clips.isClipStopRequested = false;
   }
 
   stopGrantlessClipRecording(): void {
     try {
-      this.#session.clips.cameraOnly?.page.send(CLIP_RECORDING_COMMAND_CHANNEL, "stop");
+      this.#session.clips.grantlessClipRecording?.page.send(CLIP_RECORDING_COMMAND_CHANNEL, "stop");
     } catch (error) {
       logger.warn("Failed to stop the camera-only clip", error);
     }
   }
 
-  /** Does not publish. */
+  /** Does not broadcast. */
   tearDown(): void {
     this.#savingClips.tearDown();
     this.#cameraOnlyClip.forget();

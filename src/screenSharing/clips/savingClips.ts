@@ -26,30 +26,33 @@ interface SavingClip {
 export class SavingClips {
   readonly #session: CaptureSession;
   #shown: SavingClip | undefined;
-  #graceTimer: NodeJS.Timeout | undefined;
-  readonly #hidden = new Map<WebContents, SavingClip>();
+  #clipSavingGraceTimer: NodeJS.Timeout | undefined;
+  readonly #retainedSavingClips = new Map<WebContents, SavingClip>();
 
   constructor(session: CaptureSession) {
     this.#session = session;
   }
 
   get isEmpty(): boolean {
-    return !this.#shown && this.#hidden.size === 0;
+    return !this.#shown && this.#retainedSavingClips.size === 0;
   }
 
   has(page: WebContents): boolean {
-    return this.#shown?.page === page || this.#hidden.has(page);
+    return this.#shown?.page === page || this.#retainedSavingClips.has(page);
   }
 
-  /** Does not publish. `lastReport` is from before the clip was saved. */
-  begin(page: WebContents, lastReport: ClipRecordingState | null): void {
+  /** Does not broadcast. `lastReport` is from before the clip was saved. */
+  beginSavingClipGrace(page: WebContents, lastReport: ClipRecordingState | null): void {
     if (this.#shown?.page === page) this.#takeShown()?.release();
-    this.hide();
+    this.parkSavingClipRetention();
     const { elapsedMs = 0, uploadProgress = 0 } = lastReport ?? {};
     this.#shown = this.#protect(page);
-    this.#session.clips.saving = { page, state: { status: "saving", elapsedMs, uploadProgress } };
-    if (this.#session.grant) this.hide();
-    else this.#expectReport();
+    this.#session.clips.savingClipRecording = {
+      page,
+      state: { status: "saving", elapsedMs, uploadProgress },
+    };
+    if (this.#session.grant) this.parkSavingClipRetention();
+    else this.#armClipSavingGrace();
   }
 
   #protect(page: WebContents): SavingClip {
@@ -66,31 +69,31 @@ export class SavingClips {
     return clip;
   }
 
-  /** Leaves the pill to a new capture. Does not publish. */
-  hide(): void {
+  /** Leaves the pill to a new capture. Does not broadcast. */
+  parkSavingClipRetention(): void {
     const clip = this.#takeShown();
     if (!clip) return;
-    this.#hidden.get(clip.page)?.release();
-    this.#hidden.set(clip.page, clip);
+    this.#retainedSavingClips.get(clip.page)?.release();
+    this.#retainedSavingClips.set(clip.page, clip);
   }
 
   /** Returns false if the page saves no clip. Null means that it has finished one. */
   handleReport(page: WebContents, state: ClipRecordingState | null): boolean {
     const shown = this.#shown?.page === page ? this.#shown : undefined;
-    const clip = this.#hidden.get(page) ?? shown;
+    const clip = this.#retainedSavingClips.get(page) ?? shown;
     if (!clip) return false;
     if (!state) this.#end(clip);
     else if (shown) {
-      this.#session.clips.saving = { page, state };
-      this.#expectReport();
-      this.#session.publish();
+      this.#session.clips.savingClipRecording = { page, state };
+      this.#armClipSavingGrace();
+      this.#session.broadcastOverlayState();
     }
     return true;
   }
 
-  #expectReport(): void {
-    clearTimeout(this.#graceTimer);
-    this.#graceTimer = setTimeout(() => {
+  #armClipSavingGrace(): void {
+    clearTimeout(this.#clipSavingGraceTimer);
+    this.#clipSavingGraceTimer = setTimeout(() => {
       logger.debug("Clip take did not report a finish within its grace window.");
       if (this.#shown) this.#end(this.#shown);
     }, CLIP_SAVING_GRACE_MS).unref();
@@ -100,21 +103,21 @@ export class SavingClips {
     clip.release();
     if (clip === this.#shown) {
       this.#takeShown();
-      this.#session.publish();
-    } else if (clip === this.#hidden.get(clip.page)) this.#hidden.delete(clip.page);
+      this.#session.broadcastOverlayState();
+    } else if (clip === this.#retainedSavingClips.get(clip.page)) this.#retainedSavingClips.delete(clip.page);
   }
 
   #takeShown(): SavingClip | undefined {
     const clip = this.#shown;
-    clearTimeout(this.#graceTimer);
+    clearTimeout(this.#clipSavingGraceTimer);
     this.#shown = undefined;
-    this.#session.clips.saving = null;
+    this.#session.clips.savingClipRecording = null;
     return clip;
   }
 
   tearDown(): void {
-    this.hide();
-    for (const { release } of this.#hidden.values()) release();
-    this.#hidden.clear();
+    this.parkSavingClipRetention();
+    for (const { release } of this.#retainedSavingClips.values()) release();
+    this.#retainedSavingClips.clear();
   }
 }

@@ -51,7 +51,7 @@ async function setUp(t: TestContext, platform: NodeJS.Platform = "linux", versio
       const owner = Object.assign(new EventEmitter(), { isDestroyed: () => false }) as unknown as WebContents;
       const window = { displayId: null, name: "Notes", isScreen: false };
       session.startGrant(new CaptureGrant(frame, owner, { ...window, ...source }));
-      session.publish();
+      session.broadcastOverlayState();
       if (findWindow()) receive("ready");
     },
     /** Where the pill is shown, as "x,y width×height". */
@@ -93,7 +93,7 @@ test("remembers where the user drags it on each display, but leaves the shared o
   share(screenOf(FIRST));
   const window = findWindow()!;
   window.setBounds({ x: 2000, y: 100 });
-  session.publish();
+  session.broadcastOverlayState();
   assert.equal(readPlace(), "2000,100 460×48", "a refresh leaves a moving window alone");
   tick(150);
   window.setBounds({ x: 300, y: 300 });

@@ -141,14 +141,14 @@ export class CapturePill {
   #setOverlayCollapsed(isCollapsed: boolean): void {
     if (this.#session.isOverlayCollapsed === isCollapsed) return;
     this.#session.isOverlayCollapsed = isCollapsed;
-    this.#session.publish();
+    this.#session.broadcastOverlayState();
   }
 
   /** Does nothing if nothing is captured. */
   showNativeScreenSharingControls(): void {
     if (!this.#session.hasAnyActiveCaptureRow) return;
     this.#session.isOverlayCollapsed = false;
-    this.#session.publish();
+    this.#session.broadcastOverlayState();
   }
 
   #handleFailure(failure: FloatingWindowFailure): void {

@@ -30,7 +30,7 @@ export class PillPlacement {
   getPillSize(): Size {
     const { isOverlayCollapsed, clips, grant } = this.#session;
     if (isOverlayCollapsed) return CAPTURE_PILL_COLLAPSED_SIZE;
-    const isClip = clips.saving !== null || grant?.purpose === "clip";
+    const isClip = clips.savingClipRecording !== null || grant?.purpose === "clip";
     return { width: isClip ? CAPTURE_PILL_CLIP_WIDTH : CAPTURE_PILL_WIDTH, height: CAPTURE_PILL_HEIGHT };
   }
 

@@ -126,7 +126,7 @@ export class CameraBubble {
     bubble.hasOverlayRendered = true;
     bubble.floating.show();
     bubble.placement.reportPosition();
-    this.setClipCameraOverlayPaused(this.#session.clips.recording?.status === "paused");
+    this.setClipCameraOverlayPaused(this.#session.clips.activeClipRecording?.status === "paused");
     bubble.result.resolve(true);
   }
 
