@@ -66,16 +66,6 @@ export class History {
     this.activeIndex = index;
   }
 
-  /**
-   * Adds an entry for a `loadURL` call that follows `restore` at once. Chromium may instead reload the restored entry
-   * if the URL is the same, but Electron does not document that, so the application must not rely on it.
-   */
-  leaveRestoredEntry(url: string): void {
-    if (this.#hasTarget || this.entries.length === 0) return;
-    this.entries = [...this.entries.slice(0, this.activeIndex + 1), { id: -1, url, title: "" }];
-    this.activeIndex += 1;
-  }
-
   /** Gives a new target the restored entries. */
   async fill(target: Target): Promise<void> {
     this.#hasTarget = true;

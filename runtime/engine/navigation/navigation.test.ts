@@ -4,7 +4,6 @@ import { after, before, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { stopBrowsers } from "../browser/browser.ts";
 import { openPage, recordEvents, redirectTo, serve, type TestServer, waitFor } from "../fixture.ts";
-import type { WebContents } from "../pages/webContents.ts";
 
 let server: TestServer;
 let unfinished: ServerResponse;
@@ -183,28 +182,23 @@ test("navigationHistory is up to date when 'did-navigate' is emitted", async () 
   page.close();
 });
 
-test("navigationHistory.restore loads the active entry, and keeps the others unless `loadURL` replaces that load", async () => {
+test("navigationHistory.restore loads the active entry, and keeps the others when its URL is loaded again", async () => {
   const urls = ["/", "/next", "/next", "/frame"].map((path) => server.origin + path);
   const entries = urls.map((url) => ({ url, title: "" }));
   const requests = server.requests.length;
-  const cases: [index: number, left: string[], replaceLoad?: (page: WebContents) => void][] = [
-    [2, urls],
-    [2, urls, (page) => page.reload()],
-    [3, [...urls.slice(0, 3), urls[2]!], (page) => void page.loadURL(urls[2]!)],
-  ];
-  for (const [index, left, replaceLoad] of cases) {
+  for (const isLoadedAgain of [false, true]) {
     const page = openPage();
     const { navigationHistory } = page;
     const restored = navigationHistory.restore({ entries, index: 2 });
     assert.deepEqual([navigationHistory.getActiveIndex(), navigationHistory.length()], [2, 4]);
-    const loaded = waitFor(page, "did-finish-load");
-    replaceLoad?.(page);
-    if (replaceLoad) await assert.rejects(restored, /ERR_ABORTED/);
-    else await restored;
-    await loaded;
+    if (isLoadedAgain) {
+      const isReplaced = assert.rejects(restored, /ERR_ABORTED/);
+      await page.loadURL(urls[2]!);
+      await isReplaced;
+    } else await restored;
     assert.equal(page.getTitle(), "Next");
     const restoredUrls = navigationHistory.getAllEntries().map(({ url }) => url);
-    assert.deepEqual([navigationHistory.getActiveIndex(), restoredUrls], [index, left]);
+    assert.deepEqual([navigationHistory.getActiveIndex(), restoredUrls], [2, urls]);
     await assert.rejects(navigationHistory.restore({ entries }), /Cannot restore/);
     navigationHistory.goToIndex(0);
     await waitFor(page, "did-finish-load");
@@ -212,7 +206,7 @@ test("navigationHistory.restore loads the active entry, and keeps the others unl
     page.close();
   }
   const loads = server.requests.slice(requests).filter((request) => request === "GET /next");
-  assert.equal(loads.length, cases.length);
+  assert.equal(loads.length, 2);
 });
 
 test("a page that is closed while a navigation commits is still destroyed", async () => {

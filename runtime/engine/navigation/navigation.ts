@@ -77,8 +77,6 @@ export class Navigation {
     const url = fromBrowserUrl(browserUrl);
     const referrer = typeof httpReferrer === "string" ? httpReferrer : httpReferrer?.url;
     const isSameDocument = url.includes("#") && withoutFragment(url) === withoutFragment(this.url);
-    // The first load after `navigationHistory.restore` is its own.
-    if (this.#pendingUrl !== undefined) this.history.leaveRestoredEntry(url);
     this.#pendingUrl = url;
     this.#announce(url, isSameDocument);
     const navigate = () => this.#page.devtools.send("Page.navigate", { url: browserUrl, referrer });
@@ -87,7 +85,7 @@ export class Navigation {
 
   reload(ignoreCache: boolean): void {
     this.#dropPendingUrl();
-    this.#announce(this.visibleUrl, false);
+    this.#announce(this.url, false);
     this.#start(() => this.#page.devtools.send("Page.reload", { ignoreCache })).catch(() => {});
   }
 

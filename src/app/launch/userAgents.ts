@@ -4,8 +4,7 @@ import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserL
 /**
  * Identity providers refuse a sign-in if the user agent names Electron. Their popups can only get another one
  * from `userAgentFallback`: a session's or page's own user agent applies to what `loadURL` loads, not to the
- * document of a `window.open`. Workspace views and the application's own requests keep Electron's default. The
- * exception is a view whose history was restored after a discard, until it loads another URL with `loadURL`.
+ * document of a `window.open`. Workspace views and the application's own requests keep Electron's default.
  */
 export function setUpUserAgents(): void {
   const defaultUserAgent = app.userAgentFallback;

@@ -1,7 +1,6 @@
 import type { RestoreOptions, WebContents } from "electron";
 import type { ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { normalizeWorkspaceNavigationUrl } from "../../../servers/workspaceUrls.shared.ts";
-import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
 
 export type PageHistory = Required<RestoreOptions>;
 
@@ -33,23 +32,14 @@ export function readHistory({ navigationHistory }: WebContents): PageHistory {
 }
 
 /**
- * Lets the user go back and forward from `url` as before the discard. Must be called just before `startInitialLoad`,
- * whose reload replaces the load that `restore` starts. That one would take the page from the HTTP cache, however old
- * it is.
+ * Lets the user go back and forward from `url` as before the discard. Must be called just before `loadURL(url)`. That
+ * replaces the load which `restore` starts, and which would take the page from the HTTP cache, however old it is. The
+ * other entries are kept, because `loadURL` only reloads the active entry if it has the same URL. A `reload()` would
+ * keep them too, but send `app.userAgentFallback`: only `loadURL` applies the session's user agent.
  */
 export function restoreHistory(contents: WebContents, url: string, history: PageHistory): void {
   const { entries, index } = history;
   if (entries.length > 1 && entries[index]?.url === url) {
     contents.navigationHistory.restore(history).catch(() => {});
   }
-}
-
-/**
- * True if no document has committed yet, but `restoreHistory` has made `url` the active entry. Call `reload()` then:
- * `loadURL` could add a second entry for `url`, and remove those that the user can go forward to.
- */
-export function isRestoredAt(contents: WebContents, url: string): boolean {
-  const { navigationHistory } = contents;
-  const activeEntry = navigationHistory.getEntryAtIndex(navigationHistory.getActiveIndex());
-  return !hasCommittedDocument(contents) && activeEntry?.url === url;
 }

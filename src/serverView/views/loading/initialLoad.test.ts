@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { buildViewKey } from "../../../servers/viewKey.shared.ts";
 import {
   advanceTime,
   mount,
@@ -14,7 +13,6 @@ import {
 } from "../../../testing/testViews.ts";
 import { setActiveServerWebContentsView } from "../activation.ts";
 import { unmountServerWebContentsView } from "../unmount.ts";
-import { discardedPages } from "./discardedPages.ts";
 import { endInitialLoadRecoveryForRefusedRedirect } from "./initialLoad.ts";
 import { reloadServerWebContentsView, restoreWhenShownAgain } from "./reload.ts";
 
@@ -48,22 +46,6 @@ test("retries a failing initial load four times with backoff, then reports it", 
     const reports = takeEvents().flatMap(({ event, data }) => (event === "load-retry-exhausted" ? data : []));
     assert.deepEqual([reports, page.calls], [[error], [retry]], tabId);
   }
-});
-
-test("only reloads a page whose history was restored, whether or not a document has committed", async () => {
-  const url = `${SERVER_URL}documents`;
-  const entries = [SERVER_URL, url, SERVER_URL].map((url) => ({ url, title: "" }));
-  discardedPages.set(buildViewKey(tab()), { ...tab(), url, history: { entries, index: 1 } });
-  const page = mount({ url });
-  assert.deepEqual(page.calls.splice(0), [`load ${url}`, "reload"], "the load is that of `restore`");
-  for (const fail of [() => page.failBeforeCommit(-3), () => page.fail(-2, url)]) {
-    fail();
-    await advanceTime(2400);
-    assert.deepEqual(page.calls.splice(0), ["reload"]);
-  }
-  page.finishLoad(url);
-  await advanceTime(MINUTE);
-  assert.deepEqual(page.calls, []);
 });
 
 test("forwards other and later failures without a retry or the error page's load events", async () => {

@@ -12,7 +12,6 @@ import { hasCommittedDocument } from "../../../workspaceContents/documentLifetim
 import { reportNavigationRejectedToHost, sendToHost } from "../events.ts";
 import { logger } from "../log.ts";
 import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
-import { isRestoredAt } from "./discardedPages.ts";
 
 /* Retries a view's initial load, because the network may not be up yet right after launch or wake. */
 
@@ -24,8 +23,6 @@ const REFUSED_REDIRECT = { code: "ERR_BLOCKED_BY_CLIENT", errno: -20 };
 interface InitialLoadRecovery {
   readonly entry: WorkspaceViewEntry;
   readonly loadTargetUrl: string;
-  /** True if the page is loaded with `reload()` from the start. See `isRestoredAt`. */
-  readonly isRestored: boolean;
   latestMainFrameNavigationUrl: string;
   hasMainFrameLoadFailed: boolean;
   /** True from a failure that the root page ignored, expecting a retry, until a document commits. */
@@ -44,7 +41,6 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
   const recovery: InitialLoadRecovery = {
     entry,
     loadTargetUrl: entry.lastSeenUrl,
-    isRestored: isRestoredAt(entry.webContents, entry.lastSeenUrl),
     latestMainFrameNavigationUrl: entry.lastSeenUrl,
     hasMainFrameLoadFailed: false,
     hasUnshownFailure: false,
@@ -78,7 +74,7 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
   });
   page.on("did-stop-loading", () => {
     // The only event for a load that is aborted before it commits, unless our `loadURL` call rejects.
-    const isOtherLoad = recovery.isRestored || recovery.reloadCount > 0 || recovery.isReplaced;
+    const isOtherLoad = recovery.reloadCount > 0 || recovery.isReplaced;
     if (isOtherLoad && !entry.webContents.isLoading()) handleLoadFailure(recovery, FAILED_LOAD);
   });
   loadTarget(recovery);
@@ -89,11 +85,7 @@ function isRecoveryActive({ entry, stop }: InitialLoadRecovery): boolean {
 }
 
 function loadTarget(recovery: InitialLoadRecovery): void {
-  const { entry, loadTargetUrl: url, isRestored } = recovery;
-  if (isRestored) {
-    entry.webContents.reload();
-    return;
-  }
+  const { entry, loadTargetUrl: url } = recovery;
   entry.webContents.loadURL(url).then(
     () => finishLoadRecovery(recovery),
     (error: unknown) => {
