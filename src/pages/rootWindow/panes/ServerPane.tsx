@@ -107,7 +107,7 @@ function ReconnectingNotice() {
     <div className="reconnecting" role="status" title={message}>
       <span className="spinner" />
       <span className="roomy-label">{t("workspace.reconnecting.title")}</span>
-      <span className="announcement">{message}</span>
+      <span className="visually-hidden">{message}</span>
     </div>
   );
 }

@@ -83,7 +83,7 @@ export function WorkspacePane(props: WorkspacePaneProps) {
 function WorkspaceLoadingOverlay({ isHome }: { readonly isHome: boolean }) {
   return (
     <div className="loading-bar" role="status">
-      <span className="announcement">
+      <span className="visually-hidden">
         {t(isHome ? "workspace.loading.workspaceMessage" : "workspace.loading.tabMessage")}
       </span>
     </div>

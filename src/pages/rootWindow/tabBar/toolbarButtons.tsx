@@ -103,7 +103,7 @@ export function CopyUrlButton({ serverId, tabId }: ViewIdentity) {
       >
         {glyph}
       </ChromeButton>
-      <span className="announcement" role="status">
+      <span className="visually-hidden" role="status">
         {tone !== "default" && t(label)}
       </span>
     </>
