@@ -13,11 +13,7 @@ import {
   FloatingWindow,
   type FloatingWindowFailure,
 } from "../../rootWindow/floatingWindow/floatingWindow.ts";
-import {
-  NATIVE_CARD_STATE_CHANNEL,
-  type NativeCardAction,
-  type NativeCardState,
-} from "./nativeCardProtocol.shared.ts";
+import { type NativeCardAction, type NativeCardState, STATE_CHANNEL } from "./nativeCardProtocol.shared.ts";
 
 const logger = createLogger("notifications/native-card");
 
@@ -74,7 +70,7 @@ export class CardWindow {
   /** Call after every change of the cards. */
   update(): void {
     const state = this.#options.readState();
-    this.#floating.send(NATIVE_CARD_STATE_CHANNEL, state);
+    this.#floating.send(STATE_CHANNEL, state);
     if (!state.cards.some(({ id }) => id === this.#openedMenu?.cardId)) this.#closeMenu();
     if (state.cards.length === 0) this.#floating.hide();
   }

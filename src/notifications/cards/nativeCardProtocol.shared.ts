@@ -1,6 +1,6 @@
 /* What the main process and the card page exchange. */
 
-export const NATIVE_CARD_STATE_CHANNEL = "native-card/state";
+export const STATE_CHANNEL = "native-card/state";
 
 /** Clicks that the page reports. The close button sends "dismiss". */
 export const NATIVE_CARD_ACTIONS = ["primary", "secondary", "dismiss"] as const;

@@ -2,9 +2,9 @@ import { contextBridge } from "electron";
 import { sendReport, subscribeToMain } from "../../ipc/mainMessages.bridge.ts";
 import {
   NATIVE_CARD_ACTIONS,
-  NATIVE_CARD_STATE_CHANNEL,
   type NativeCardApi,
   type NativeCardState,
+  STATE_CHANNEL,
 } from "../../notifications/cards/nativeCardProtocol.shared.ts";
 
 const MAX_HEIGHT = 2000;
@@ -24,8 +24,7 @@ const nativeCard: NativeCardApi = {
     if (!Number.isFinite(height)) return;
     sendReport("native-card/resize", Math.min(Math.max(0, Math.ceil(height)), MAX_HEIGHT));
   },
-  onState: (callback) =>
-    subscribeToMain(NATIVE_CARD_STATE_CHANNEL, (state) => callback(state as NativeCardState)),
+  onState: (callback) => subscribeToMain(STATE_CHANNEL, (state) => callback(state as NativeCardState)),
 };
 
 contextBridge.exposeInMainWorld("nativeCard", nativeCard);
