@@ -31,29 +31,29 @@ function lockFullScreen(host: BrowserWindow): Undo | undefined {
  */
 export class ModalOverlay {
   readonly #getHost: () => BrowserWindow | undefined;
-  readonly #blockingListeners = createListeners<[isBlocking: boolean]>((error) =>
+  readonly #modalBlockingListeners = createListeners<[isBlocking: boolean]>((error) =>
     logger.error("A listener for modal blocking failed", error),
   );
   #instance: OverlayInstance | undefined;
-  #isWanted = false;
-  #isShutDown = false;
+  #desiredOverlayVisibility = false;
+  #isOverlayShutdownRequested = false;
   #isRecovering = false;
-  #recoveryTimes: number[] = [];
+  #overlayRecoveryAttempts: number[] = [];
   #releaseFullScreen: Undo | undefined;
-  #idleDestroyTimer: ReturnType<typeof setTimeout> | undefined;
-  #retryTimer: ReturnType<typeof setTimeout> | undefined;
+  #overlayIdleDestroyTimer: ReturnType<typeof setTimeout> | undefined;
+  #overlayRecoveryRetryTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(getHost: () => BrowserWindow | undefined) {
     this.#getHost = getHost;
   }
 
   get isBlocking(): boolean {
-    return this.#isWanted;
+    return this.#desiredOverlayVisibility;
   }
 
   subscribeBlocking(listener: (isBlocking: boolean) => void): Undo {
-    listener(this.#isWanted);
-    return this.#blockingListeners.add(listener);
+    listener(this.#desiredOverlayVisibility);
+    return this.#modalBlockingListeners.add(listener);
   }
 
   owns(contents: WebContents): boolean {
@@ -64,108 +64,113 @@ export class ModalOverlay {
     this.#instance?.raise();
   }
 
-  focus(): void {
-    this.#instance?.focus();
+  focusOverlay(): void {
+    this.#instance?.focusOverlay();
   }
 
   setVisible(visible: boolean): void {
-    if (this.#isShutDown) return;
+    if (this.#isOverlayShutdownRequested) return;
     if (visible) this.#show();
-    else if (this.#isWanted) this.#hide();
+    else if (this.#desiredOverlayVisibility) this.#hide();
   }
 
   shutDown(): void {
-    this.#isShutDown = true;
+    this.#isOverlayShutdownRequested = true;
     this.#setWanted(false);
     holdFocusForDialog();
-    this.#destroy();
+    this.#destroyOverlayView();
   }
 
   #show(): void {
-    clearTimeout(this.#idleDestroyTimer);
+    clearTimeout(this.#overlayIdleDestroyTimer);
     holdFocusForDialog();
     this.#setWanted(true);
-    if (this.#instance) this.#instance.show();
-    else void this.#recover("visibility requested");
+    if (this.#instance) this.#instance.showExistingOverlayView();
+    else void this.#recoverOverlayView("visibility requested");
   }
 
   #hide(): void {
     this.#setWanted(false);
-    clearTimeout(this.#retryTimer);
-    if (this.#instance?.hide()) {
-      this.#idleDestroyTimer = setTimeout(() => this.#destroy(), OVERLAY_IDLE_DESTROY_DELAY_MS).unref();
+    clearTimeout(this.#overlayRecoveryRetryTimer);
+    if (this.#instance?.hideExistingOverlayView()) {
+      this.#overlayIdleDestroyTimer = setTimeout(
+        () => this.#destroyOverlayView(),
+        OVERLAY_IDLE_DESTROY_DELAY_MS,
+      ).unref();
     } else {
-      this.#destroy();
+      this.#destroyOverlayView();
     }
     returnFocusAfterDialog();
   }
 
   #setWanted(isWanted: boolean): void {
-    if (isWanted === this.#isWanted) return;
-    this.#isWanted = isWanted;
+    if (isWanted === this.#desiredOverlayVisibility) return;
+    this.#desiredOverlayVisibility = isWanted;
     this.#releaseFullScreen?.();
     const host = this.#getHost();
     this.#releaseFullScreen = isWanted && host ? lockFullScreen(host) : undefined;
-    this.#blockingListeners.notify(isWanted);
+    this.#modalBlockingListeners.notify(isWanted);
   }
 
   /** Creates or recreates the view, one attempt at a time. Retries while an open dialog has no view. */
-  async #recover(reason: string): Promise<void> {
+  async #recoverOverlayView(reason: string): Promise<void> {
     if (this.#isRecovering) return;
     this.#isRecovering = true;
     try {
       await this.#recreate(reason);
     } catch (error) {
-      if (!this.#isShutDown) logger.error("[wcv] overlay creation failed", error);
-      this.#destroy();
+      if (!this.#isOverlayShutdownRequested) logger.error("[wcv] overlay creation failed", error);
+      this.#destroyOverlayView();
     }
     this.#isRecovering = false;
-    if (!this.#isWanted || this.#instance) return;
-    const retry = () => void this.#recover("renderer creation retry");
-    this.#retryTimer = setTimeout(retry, OVERLAY_RECOVERY_RETRY_DELAY_MS);
+    if (!this.#desiredOverlayVisibility || this.#instance) return;
+    const retry = () => void this.#recoverOverlayView("renderer creation retry");
+    this.#overlayRecoveryRetryTimer = setTimeout(retry, OVERLAY_RECOVERY_RETRY_DELAY_MS);
   }
 
   async #recreate(reason: string): Promise<void> {
     const isReplacement = this.#instance !== undefined;
-    this.#destroy();
-    if (!this.#isWanted) return;
-    if (!this.#admitRecovery()) {
+    this.#destroyOverlayView();
+    if (!this.#desiredOverlayVisibility) return;
+    if (!this.#canRecoverOverlay()) {
       logger.error("[wcv] overlay crash-loop guard stopped automatic recovery", reason);
-      this.#dismissUnavailableDialog();
+      this.#dismissUnavailableOverlayDialog();
       return;
     }
     if (isReplacement) {
       logger.warn("Recreating overlay renderer", reason);
       await sleep(OVERLAY_REPLACEMENT_PAUSE_MS);
-      if (!this.#isWanted) return;
+      if (!this.#desiredOverlayVisibility) return;
     } else {
       logger.debug("Creating overlay renderer", reason);
     }
     const host = this.#getHost();
     if (!host) throw new Error("createOverlayView: host window must be set first");
-    this.#instance = new OverlayInstance(host, (loss) => void this.#recover(loss));
+    this.#instance = new OverlayInstance(host, (loss) => void this.#recoverOverlayView(loss));
     await this.#instance.start();
     logger.info("[wcv] overlay ready", { openDialog: desktopStore.get(openDialogAtom) });
   }
 
-  #admitRecovery(): boolean {
+  #canRecoverOverlay(): boolean {
     const now = performance.now();
-    this.#recoveryTimes = this.#recoveryTimes.filter((time) => now - time <= OVERLAY_RECOVERY_WINDOW_MS);
-    if (this.#recoveryTimes.length >= OVERLAY_MAX_RECOVERIES_PER_WINDOW) return false;
-    this.#recoveryTimes.push(now);
+    this.#overlayRecoveryAttempts = this.#overlayRecoveryAttempts.filter(
+      (time) => now - time <= OVERLAY_RECOVERY_WINDOW_MS,
+    );
+    if (this.#overlayRecoveryAttempts.length >= OVERLAY_MAX_RECOVERIES_PER_WINDOW) return false;
+    this.#overlayRecoveryAttempts.push(now);
     return true;
   }
 
   /** Closes a dialog that cannot be rendered, since it would only block input to the window. */
-  #dismissUnavailableDialog(): void {
+  #dismissUnavailableOverlayDialog(): void {
     const dialog = desktopStore.get(openDialogAtom);
     this.#hide();
     dispatch({ type: dialog ? DIALOG_DISMISSALS[dialog] : OVERLAY_DIALOG_UNAVAILABLE });
   }
 
-  #destroy(): void {
-    clearTimeout(this.#retryTimer);
-    clearTimeout(this.#idleDestroyTimer);
+  #destroyOverlayView(): void {
+    clearTimeout(this.#overlayRecoveryRetryTimer);
+    clearTimeout(this.#overlayIdleDestroyTimer);
     const instance = this.#instance;
     this.#instance = undefined;
     instance?.destroy();

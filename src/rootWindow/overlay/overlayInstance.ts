@@ -26,7 +26,7 @@ export class OverlayInstance {
   readonly #host: BrowserWindow;
   readonly #onLost: (reason: string) => void;
   #stopListening: Undo = () => {};
-  #unresponsiveTimer: ReturnType<typeof setTimeout> | undefined;
+  #overlayUnresponsiveTimer: ReturnType<typeof setTimeout> | undefined;
   #isShown = false;
 
   /** `onLost` is called when the renderer is gone or beyond saving, but never after `destroy`. */
@@ -39,29 +39,29 @@ export class OverlayInstance {
   async start(): Promise<void> {
     this.#stopListening = combineUndos(this.#watchProcess(), this.#followHost());
     this.#view.setBackgroundColor(OVERLAY_LOADING_SCRIM_COLOR);
-    this.show();
+    this.showExistingOverlayView();
     await loadOverlayPage(this.contents);
     replayOverlayBootstrapState(this.contents);
     this.#view.setBackgroundColor(OVERLAY_READY_COLOR);
     this.raise();
-    this.focus();
+    this.focusOverlay();
   }
 
-  show(): void {
+  showExistingOverlayView(): void {
     this.#isShown = true;
     attempt("failed to show modal overlay view", () => {
       this.contents.setBackgroundThrottling(false);
       this.#view.setVisible(true);
     });
     this.raise();
-    this.focus();
+    this.focusOverlay();
   }
 
   /** Returns false if the view could not be detached, in which case it may still take input. */
-  hide(): boolean {
+  hideExistingOverlayView(): boolean {
     this.#isShown = false;
     return attempt("failed to detach hidden modal overlay view", () => {
-      this.#detach();
+      this.#detachOverlayFromHost();
       this.contents.setBackgroundThrottling(true);
     });
   }
@@ -72,10 +72,10 @@ export class OverlayInstance {
     if (contentView.children.at(-1) === this.#view) return;
     // `addChildView` moves an existing child to the top, which can make it lose focus.
     attempt("failed to ensure overlay view is on top", () => contentView.addChildView(this.#view));
-    this.focus();
+    this.focusOverlay();
   }
 
-  focus(): void {
+  focusOverlay(): void {
     if (!this.#isShown || this.#host.isDestroyed() || !this.#host.isFocused()) return;
     if (this.contents.isDestroyed()) return;
     attempt("[wcv] failed to focus modal overlay", () => this.contents.focus());
@@ -83,14 +83,14 @@ export class OverlayInstance {
 
   destroy(): void {
     this.#isShown = false;
-    clearTimeout(this.#unresponsiveTimer);
+    clearTimeout(this.#overlayUnresponsiveTimer);
     attempt("failed to remove overlay runtime listeners", this.#stopListening);
-    attempt("failed to remove overlay child view", () => this.#detach());
+    attempt("failed to remove overlay child view", () => this.#detachOverlayFromHost());
     if (!this.contents.isDestroyed())
       attempt("failed to close overlay renderer", () => this.contents.close());
   }
 
-  #detach(): void {
+  #detachOverlayFromHost(): void {
     this.#view.setVisible(false);
     if (!this.#host.isDestroyed()) this.#host.contentView.removeChildView(this.#view);
   }
@@ -106,7 +106,7 @@ export class OverlayInstance {
     window.on("maximize", fit);
     window.on("unmaximize", fit);
     window.on("restore", fit);
-    window.on("focus", () => this.focus());
+    window.on("focus", () => this.focusOverlay());
     return window.stop;
   }
 
@@ -115,13 +115,13 @@ export class OverlayInstance {
     page.on("render-process-gone", (_event, { reason }) => this.#onLost(`render-process-gone:${reason}`));
     page.on("destroyed", () => this.#onLost("destroyed"));
     page.on("unresponsive", () => {
-      clearTimeout(this.#unresponsiveTimer);
-      this.#unresponsiveTimer = setTimeout(() => this.#terminate(), OVERLAY_UNRESPONSIVE_GRACE_MS);
+      clearTimeout(this.#overlayUnresponsiveTimer);
+      this.#overlayUnresponsiveTimer = setTimeout(() => this.#terminate(), OVERLAY_UNRESPONSIVE_GRACE_MS);
     });
     page.on("responsive", () => {
-      clearTimeout(this.#unresponsiveTimer);
+      clearTimeout(this.#overlayUnresponsiveTimer);
       this.raise();
-      this.focus();
+      this.focusOverlay();
     });
     return page.stop;
   }

@@ -39,7 +39,7 @@ export function ensureOverlayOnTop(): void {
 /** Blocks keyboard and mouse input to `contents` while a dialog is open, and passes focus to the overlay. */
 export function yieldInputToOverlay(contents: WebContents): void {
   contents.on("focus", () => {
-    overlay.focus();
+    overlay.focusOverlay();
     noteFocusedPage(contents);
   });
   contents.on("before-input-event", (event, input) => {
