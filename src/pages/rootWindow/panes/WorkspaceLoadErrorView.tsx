@@ -24,7 +24,7 @@ const TEXTS = {
 } as const;
 
 interface WorkspaceLoadErrorViewProps {
-  readonly failure: FailureKind | undefined;
+  readonly failureKind: FailureKind | undefined;
   readonly isVisible: boolean;
   /** True to reload the page every minute, also after `MAX_AUTO_RELOADS`. */
   readonly keepsReloading: boolean;
@@ -36,15 +36,15 @@ interface WorkspaceLoadErrorViewProps {
  * `MAX_AUTO_RELOADS` times. It stays mounted between failures so that it keeps the attempt count.
  */
 export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
-  const { failure, isVisible, keepsReloading, onReload } = props;
+  const { failureKind, isVisible, keepsReloading, onReload } = props;
   const [seconds, setSeconds] = useState(RELOAD_COUNTDOWN_SECONDS);
   const [attempts, setAttempts] = useState(0);
   const [isReloading, setReloading] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
-  const isShown = isVisible && failure !== undefined;
+  const isShown = isVisible && failureKind !== undefined;
   const isExhausted = attempts >= MAX_AUTO_RELOADS;
   const isCountingDown = isShown && (!isExhausted || keepsReloading);
-  if (isReloading && !failure) setReloading(false);
+  if (isReloading && !failureKind) setReloading(false);
 
   const reload = () => {
     setReloading(true);
@@ -61,8 +61,8 @@ export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
   });
 
   useLayoutEffect(() => {
-    if (failure === "crash" && attempts === 0) setSeconds(CRASH_FIRST_RETRY_SECONDS);
-  }, [failure, attempts]);
+    if (failureKind === "crash" && attempts === 0) setSeconds(CRASH_FIRST_RETRY_SECONDS);
+  }, [failureKind, attempts]);
 
   useEffect(() => {
     if (!isCountingDown) return;
@@ -88,7 +88,7 @@ export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
   }, [isShown, isReloading]);
 
   if (!isShown) return null;
-  const texts = TEXTS[failure];
+  const texts = TEXTS[failureKind];
   return (
     <section className="notice">
       <div className="notice-tile">

@@ -71,7 +71,7 @@ export function WorkspacePane(props: WorkspacePaneProps) {
       {isShown && load.isLoading && !failure && <WorkspaceLoadingOverlay isHome={isHome} />}
       <WorkspaceLoadErrorView
         key={load.finishedLoads}
-        failure={failure}
+        failureKind={failure}
         isVisible={isShown}
         keepsReloading={mustKeepRetrying}
         onReload={retry}

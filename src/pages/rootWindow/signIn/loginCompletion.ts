@@ -19,7 +19,7 @@ import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { desktopStore, getState, watch } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
-import { getAccounts, listAccounts, resolveAuthSession } from "../workspaceSync/accountCalls.ts";
+import { extractLinkedAccounts, getAccounts, resolveAuthSession } from "../workspaceSync/accountCalls.ts";
 import type { FreshLogin } from "../workspaceSync/accountSync.ts";
 import { collectPartitions } from "../workspaceSync/accountWorkspaces.ts";
 import { commitAuthActionDurably } from "../workspaceSync/durableAuthCommit.ts";
@@ -141,7 +141,7 @@ async function confirmLogin(login: Login, isStale: () => boolean): Promise<Confi
  * linked account whose first refresh fails would be missing from later syncs.
  */
 function stageLinkedAccounts(response: PalvixAccountList, pendingLoginId: string): void {
-  const accounts = listAccounts(response).map(({ user_hash: userHash, email }) => ({
+  const accounts = extractLinkedAccounts(response).map(({ user_hash: userHash, email }) => ({
     userHash,
     email,
     accessToken: "",
@@ -151,12 +151,12 @@ function stageLinkedAccounts(response: PalvixAccountList, pendingLoginId: string
 }
 
 function findListedAccount(response: PalvixAccountList, userHash: string) {
-  return listAccounts(response).find((account) => account.user_hash === userHash);
+  return extractLinkedAccounts(response).find((account) => account.user_hash === userHash);
 }
 
 /** Linked accounts share the new session, so their workspaces are paused too. */
 function collectSuspensionPartitions(servers: readonly Server[], login: FreshLogin): string[] {
-  const linked = listAccounts(login.accountsResponse).map((account) => account.user_hash);
+  const linked = extractLinkedAccounts(login.accountsResponse).map((account) => account.user_hash);
   return collectPartitions(servers, [login.userHash, ...linked]);
 }
 
@@ -195,7 +195,9 @@ async function showDestination(
 function isOnForeignLoginPage({ accountsResponse }: FreshLogin, loginPageServerId?: string): boolean {
   const shown = desktopStore.get(currentServerAtom);
   if (!shown || getServerId(shown) !== loginPageServerId) return false;
-  return !listAccounts(accountsResponse).some((account) => account.user_hash === shown.accountUserHash);
+  return !extractLinkedAccounts(accountsResponse).some(
+    (account) => account.user_hash === shown.accountUserHash,
+  );
 }
 
 /** Prefers the workspace that the user selected last, which may have asked for this sign-in. */

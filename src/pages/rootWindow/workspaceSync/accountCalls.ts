@@ -44,7 +44,7 @@ export async function getAccounts(userHash: string, pendingLoginId?: string): Pr
 }
 
 /** Returns the requested account and the accounts linked to it. */
-export function listAccounts(response: PalvixAccountList): readonly BootstrapAccount[] {
+export function extractLinkedAccounts(response: PalvixAccountList): readonly BootstrapAccount[] {
   return response.success ? response.data.accounts : [];
 }
 

@@ -9,9 +9,9 @@ import type { LoadedAccount } from "../../../store/accounts/accountList.shared.t
 import type { PalvixState, WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED } from "../../../store/actions.shared.ts";
 import {
+  extractLinkedAccounts,
   getAccounts,
   isDefinitiveAccountRejection,
-  listAccounts,
   resolveAuthSession,
 } from "./accountCalls.ts";
 import { collectPartitions } from "./accountWorkspaces.ts";
@@ -55,7 +55,7 @@ export function planAccountsToSync(state: PalvixState, freshLogin: FreshLogin | 
   if (freshLogin) {
     const { userHash, accessToken, email, expiresAt } = freshLogin;
     plan(userHash, accessToken, email, expiresAt);
-    for (const listed of listAccounts(freshLogin.accountsResponse)) {
+    for (const listed of extractLinkedAccounts(freshLogin.accountsResponse)) {
       if (listed.user_hash === userHash) plan(userHash, accessToken, listed.email || email, expiresAt);
       else plan(listed.user_hash, "", listed.email);
     }
@@ -112,7 +112,7 @@ export async function syncAccount(
  * must not remove its workspaces and their tabs.
  */
 function readWorkspaces(response: PalvixAccountList, { email, userHash }: LoadedAccount): AccountSyncResult {
-  const isListed = listAccounts(response).some((account) => account.user_hash === userHash);
+  const isListed = extractLinkedAccounts(response).some((account) => account.user_hash === userHash);
   if (isListed) return { workspaces: collectWorkspaceEntries(response, email, userHash) };
   logger.warn("Failed to load account workspaces");
   return { hasFailed: true };

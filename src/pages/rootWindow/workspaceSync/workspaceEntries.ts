@@ -19,7 +19,7 @@ import {
   tryParseServerUrl,
 } from "../../../servers/serviceHosts.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
-import { listAccounts } from "./accountCalls.ts";
+import { extractLinkedAccounts } from "./accountCalls.ts";
 
 const logger = createLogger("palvix/api");
 
@@ -120,7 +120,7 @@ export function collectWorkspaceEntries(
   email: string,
   userHash: string,
 ): WorkspaceEntry[] {
-  return listAccounts(response)
+  return extractLinkedAccounts(response)
     .flatMap((account) => (account.user_hash === userHash ? account.workspace_user : []))
     .flatMap((record) => {
       try {
