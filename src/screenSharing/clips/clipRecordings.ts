@@ -105,11 +105,8 @@ export class ClipRecordings {
       return true;
     }
     if (isLive && grant && !isCameraOnly) return false;
-    if (
-      this.#cameraOnlyClip.setGrantlessClipRecording(page, state) ||
-      this.#savingClips.handleReport(page, state)
-    )
-      return true;
+    if (this.#cameraOnlyClip.setGrantlessClipRecording(page, state)) return true;
+    if (this.#savingClips.handleReport(page, state)) return true;
     // `SavingClips` keeps one clip per page here, and the end of an earlier one has removed this one.
     if (isCapturing && state) this.#savingClips.beginSavingClipGrace(page, state);
     return isCapturing;
