@@ -4,8 +4,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { startRun } from "../runtime/automation/run.ts";
+import { sleep } from "../src/lang/time.shared.ts";
 
 const ROUNDS = 7;
+/** Longer than the launch splash takes to leave. Its page would otherwise have to be closed during the quit. */
+const SETTLE_MS = 2500;
 
 interface MeasuredApp {
   readonly appPath: string;
@@ -27,11 +30,12 @@ async function startAndQuit({ appPath, readyLine, bestMs }: MeasuredApp, appData
     if (run.exited) throw new Error(`The application exited before it was ready:\n${run.output}`);
     await Promise.race([once(run.process.stdout!, "data"), run.exit]);
   }
-  const readyAt = performance.now();
+  bestMs.start = Math.min(bestMs.start, performance.now() - startedAt);
+  await sleep(SETTLE_MS);
+  const quitAt = performance.now();
   run.interrupt();
   await run.exit;
-  bestMs.start = Math.min(bestMs.start, readyAt - startedAt);
-  bestMs.quit = Math.min(bestMs.quit, performance.now() - readyAt);
+  bestMs.quit = Math.min(bestMs.quit, performance.now() - quitAt);
 }
 
 /** Alternates between the two apps, so that machine load affects both equally, and compares best times. */
