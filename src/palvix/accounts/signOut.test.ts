@@ -126,7 +126,24 @@ test("a removed workspace is remembered on disk until the user signs out of its 
   await zorbel.disconnectAccount(PAGE, mara);
   assert.partialDeepStrictEqual(readSaved(), { workspaces: [{ id: tidewater }], order: [tidewater] });
   await zorbel.logoutAllAccounts(PAGE);
-  assert.deepEqual(readSaved(), { workspaces: [], order: [] });
+  assert.deepEqual(readSaved(), { workspaces: [], order: [], signedOutUserHashes: [] });
+});
+
+test("a sign-out that fails after the revocation leaves no tabs on disk once its account is removed", async (t) => {
+  const zorbel = await startWithAccounts(t, await signInBoth(), WORKSPACE_SERVERS);
+  const onboarding = session.fromPartition(`persist:zorbel-onboarding-${MARA.userHash}`);
+  const clear = t.mock.method(onboarding, "clearStorageData", () => Promise.reject(new Error("Busy")));
+  await assert.rejects(zorbel.disconnectAccount(PAGE, mara));
+  clear.mock.restore();
+  zorbel.flushPendingStatePersistence();
+  zorbel.end();
+
+  const next = await startAccounts(t);
+  await next.seedWorkspaceCookiesFromPersistedState();
+  assert.deepEqual(next.listUsers(), [JONAH.userHash]);
+  next.flushPendingStatePersistence();
+  const { removedWorkspaces } = next.getPersistedValues();
+  assert.deepEqual(removedWorkspaces, { workspaces: [], order: [], signedOutUserHashes: [] });
 });
 
 test("no single account can be removed while the credential store is locked, or was at launch", async (t) => {

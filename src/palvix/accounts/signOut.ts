@@ -5,7 +5,7 @@ import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHosts.shared.ts";
 import { assertAccountCanBeRemoved } from "../../state/accountActions.ts";
 import { hasUnreadableSignIns } from "../../state/database/stateRow.ts";
-import { forgetWorkspacesOf } from "../../state/settings/removedWorkspaces.shared.ts";
+import { forgetWorkspacesOf, noteSignOut } from "../../state/settings/removedWorkspaces.shared.ts";
 import type { PalvixState } from "../../store/accounts/accounts.shared.ts";
 import { PALVIX_LOGOUT_ALL } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
@@ -91,10 +91,9 @@ async function closeHeldMeetingBeforeRevocation(userHashes: readonly string[] | 
 async function revokeSessions(userHash?: string): Promise<RevocationResult["state"]> {
   const { palvix } = getState();
   const authRoot = getZorbelAuthRootDomainForProductRoot(palvix.rootDomain);
-  const { state } = await queueAndDrainPalvixRevocations(
-    getCredentialsForRevocation(palvix, userHash),
-    authRoot,
-  );
+  const credentials = getCredentialsForRevocation(palvix, userHash);
+  const { state } = await queueAndDrainPalvixRevocations(credentials, authRoot);
+  noteSignOut(credentials.map((credential) => credential.userHash));
   return state;
 }
 

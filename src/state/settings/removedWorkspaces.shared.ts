@@ -8,7 +8,11 @@ import {
 } from "../../servers/persistableServers.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
-import { PALVIX_ADD_WORKSPACE, SIDE_BAR_REMOVE_SERVER_CLICKED } from "../../store/actions.shared.ts";
+import {
+  PALVIX_ADD_WORKSPACE,
+  PALVIX_WORKSPACES_LOADED,
+  SIDE_BAR_REMOVE_SERVER_CLICKED,
+} from "../../store/actions.shared.ts";
 import { desktopStore, getState, listen, subscribeBeforeDispatch } from "../../store/store.shared.ts";
 import { createPersistedAtom } from "./persistedAtom.shared.ts";
 
@@ -21,18 +25,27 @@ interface RemovedWorkspaces {
   readonly workspaces: readonly Server[];
   /** Server ids in side bar order, of `workspaces` and of those that were next to them. */
   readonly order: readonly string[];
+  /** The accounts whose sign-out by the user is not finished, although their sessions are revoked. */
+  readonly signedOutUserHashes: readonly string[];
 }
 
 const { atom: removedWorkspacesAtom, set: setRemovedWorkspaces } = createPersistedAtom<RemovedWorkspaces>(
   "removedWorkspaces",
-  { workspaces: [], order: [] },
-  (value) => {
-    if (!isRecord(value) || !Array.isArray(value.order)) return undefined;
-    const isId = (id: unknown) => isBoundedString(id, MAX_PERSISTED_METADATA_LENGTH, false);
-    const order = value.order.slice(0, 2 * MAX_PERSISTED_SERVERS).filter(isId);
-    return { workspaces: coercePersistableServers(value.workspaces), order };
-  },
+  { workspaces: [], order: [], signedOutUserHashes: [] },
+  (value) =>
+    isRecord(value)
+      ? {
+          workspaces: coercePersistableServers(value.workspaces),
+          order: coerceIds(value.order),
+          signedOutUserHashes: coerceIds(value.signedOutUserHashes),
+        }
+      : undefined,
 );
+
+function coerceIds(value: unknown): string[] {
+  const isId = (id: unknown) => isBoundedString(id, MAX_PERSISTED_METADATA_LENGTH, false);
+  return Array.isArray(value) ? value.slice(0, 2 * MAX_PERSISTED_SERVERS).filter(isId) : [];
+}
 
 export function findRemovedWorkspace(serverId: string): Server | undefined {
   const { workspaces } = desktopStore.get(removedWorkspacesAtom);
@@ -57,9 +70,10 @@ function insertMissing(ids: readonly string[], order: readonly string[]): string
 }
 
 /** Keeps the places of `workspaces` and `sideBar` only, so that no id of a signed-out account is saved. */
-function save({ workspaces, order }: RemovedWorkspaces, sideBar = getState().servers): void {
-  const ids = new Set([...workspaces, ...sideBar].map(getServerId));
-  setRemovedWorkspaces({ workspaces, order: order.filter((id) => ids.has(id)) });
+function save(changes: Partial<RemovedWorkspaces>, sideBar = getState().servers): void {
+  const next = { ...desktopStore.get(removedWorkspacesAtom), ...changes };
+  const ids = new Set([...next.workspaces, ...sideBar].map(getServerId));
+  setRemovedWorkspaces({ ...next, order: next.order.filter((id) => ids.has(id)) });
 }
 
 function remember(removed: readonly Server[]): void {
@@ -76,12 +90,21 @@ function toRemovedWorkspace(server: Server): Server {
   return { id, url, workspaceUserId, accountUserHash, partition, userLoggedIn, lastPath, tabs };
 }
 
+function forget(isForgotten: (server: Server) => boolean): void {
+  const { workspaces } = desktopStore.get(removedWorkspacesAtom);
+  if (workspaces.some(isForgotten)) save({ workspaces: workspaces.filter((server) => !isForgotten(server)) });
+}
+
 /**
  * Call before removing an account whose session the service has ended. Its workspaces are remembered as signed out,
  * because their Home tabs must start the next session.
  */
 export function rememberWorkspacesOf(userHash: string): void {
-  const { workspaces } = desktopStore.get(removedWorkspacesAtom);
+  const { workspaces, signedOutUserHashes } = desktopStore.get(removedWorkspacesAtom);
+  if (signedOutUserHashes.includes(userHash)) {
+    forgetWorkspacesOf(userHash);
+    return;
+  }
   remember(
     [...selectPersistableServers(getState()), ...workspaces]
       .filter(({ accountUserHash }) => accountUserHash === userHash)
@@ -89,14 +112,27 @@ export function rememberWorkspacesOf(userHash: string): void {
   );
 }
 
-/** Call before signing the user out of this account, or of all accounts. */
-export function forgetWorkspacesOf(userHash?: string): void {
-  const isKept = ({ accountUserHash }: Server) => userHash !== undefined && accountUserHash !== userHash;
-  const { workspaces, order } = desktopStore.get(removedWorkspacesAtom);
-  save({ workspaces: workspaces.filter(isKept), order }, getState().servers.filter(isKept));
+/**
+ * Call when the sessions of a sign-out have been revoked. If the sign-out then fails or is interrupted, the accounts
+ * are removed when their next refresh is rejected, which looks as if the service had ended the sessions.
+ */
+export function noteSignOut(userHashes: readonly string[]): void {
+  const { signedOutUserHashes } = desktopStore.get(removedWorkspacesAtom);
+  save({ signedOutUserHashes: [...new Set([...signedOutUserHashes, ...userHashes])] });
 }
 
-/** Remembers each workspace that the user hides, until it is added again. */
+/** Call before signing the user out of this account, or of all accounts. */
+export function forgetWorkspacesOf(userHash?: string): void {
+  const isOwnerKept = (owner: string | undefined) => userHash !== undefined && owner !== userHash;
+  const isKept = ({ accountUserHash }: Server) => isOwnerKept(accountUserHash);
+  const { workspaces, signedOutUserHashes } = desktopStore.get(removedWorkspacesAtom);
+  save(
+    { workspaces: workspaces.filter(isKept), signedOutUserHashes: signedOutUserHashes.filter(isOwnerKept) },
+    getState().servers.filter(isKept),
+  );
+}
+
+/** Remembers each workspace that the user hides, until it is added again or its account has left it. */
 export function rememberHiddenWorkspaces(): Undo {
   return combineUndos(
     subscribeBeforeDispatch(({ type, payload }) => {
@@ -106,10 +142,14 @@ export function rememberHiddenWorkspaces(): Undo {
       if (hidden?.accountUserHash) remember([hidden]);
     }),
     listen(PALVIX_ADD_WORKSPACE, ({ payload }) => {
-      const { workspaces, order } = desktopStore.get(removedWorkspacesAtom);
       const addedId = getServerId(payload.server);
-      const remaining = workspaces.filter((server) => getServerId(server) !== addedId);
-      if (remaining.length < workspaces.length) save({ workspaces: remaining, order });
+      forget((server) => getServerId(server) === addedId);
+    }),
+    listen(PALVIX_WORKSPACES_LOADED, ({ payload }) => {
+      const { workspaces, hiddenWorkspaces } = getState().palvix;
+      const ids = new Set([...workspaces, ...hiddenWorkspaces].map(({ serverId }) => serverId));
+      const synced = new Set<string | undefined>(payload.syncedUserHashes);
+      forget((server) => synced.has(server.accountUserHash) && !ids.has(getServerId(server)));
     }),
   );
 }

@@ -322,6 +322,18 @@ test("a workspace that was hidden, or whose account's session had ended, gets it
   assert.deepEqual([tidewater!, fjordline!].map(findRemovedWorkspace), [undefined, undefined]);
 });
 
+test("a hidden workspace is remembered until its account has left it", async (t) => {
+  const { memberships, syncWorkspaces } = await setUp(t);
+  t.after(rememberHiddenWorkspaces());
+  const tidewater = findServer("tidewater").id!;
+  dispatch({ type: actions.SIDE_BAR_REMOVE_SERVER_CLICKED, payload: tidewater });
+  await syncWorkspaces();
+  assert.ok(findRemovedWorkspace(tidewater));
+  memberships.mara.pop();
+  await syncWorkspaces();
+  assert.equal(findRemovedWorkspace(tidewater), undefined);
+});
+
 test("a selection by URL becomes one by id, unless the user has moved on meanwhile", async (t) => {
   const { syncWorkspaces } = await setUp(t);
   setCurrentViewState({ url: LARKSPUR });
