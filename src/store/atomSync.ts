@@ -8,7 +8,10 @@ const logger = createLogger("state/sync");
 
 const restrictedWriters = new Map<number, ReadonlySet<string>>();
 
-/** Restricts a trusted page to writing only these settings. */
+/** Has the titles and URLs of tabs, which a restricted page must not see. */
+const UNRESTRICTED_CHANNEL = atomChannel("removedWorkspaces");
+
+/** Restricts a trusted page to writing only these settings, and to reading those without workspaces. */
 export function restrictRendererAtomWrites(contents: WebContents, keys: Iterable<string>): void {
   const { id } = contents;
   if (!restrictedWriters.has(id)) contents.once("destroyed", () => restrictedWriters.delete(id));
@@ -19,13 +22,18 @@ function canRendererWriteAtom(contents: Pick<WebContents, "id">, key: string): b
   return isRendererTrustedDispatcher(contents) && (restrictedWriters.get(contents.id)?.has(key) ?? true);
 }
 
+function canRendererReadAtom(contents: Pick<WebContents, "id">, channel: string): boolean {
+  const isRestricted = restrictedWriters.has(contents.id) && channel.startsWith(UNRESTRICTED_CHANNEL);
+  return isRendererTrustedDispatcher(contents) && !isRestricted;
+}
+
 function sendToAtomSyncTargets(
   { listPages }: Pick<MainRuntime, "listPages">,
   channel: string,
   value: unknown,
 ): void {
   for (const contents of listPages()) {
-    if (!contents.isDestroyed() && isRendererTrustedDispatcher(contents)) contents.send(channel, value);
+    if (!contents.isDestroyed() && canRendererReadAtom(contents, channel)) contents.send(channel, value);
   }
 }
 
@@ -37,7 +45,7 @@ export function mirrorAtoms(runtime: MainRuntime): void {
     serve({ key, get, set }) {
       const channel = atomChannel(key);
       channels.handle(`${channel}/initial`, ({ sender }) =>
-        isRendererTrustedDispatcher(sender) ? get() : undefined,
+        canRendererReadAtom(sender, channel) ? get() : undefined,
       );
       if (!set) return;
       channels.on(`${channel}/set`, ({ sender }, value: unknown) => {
