@@ -70,6 +70,20 @@ for (const moment of ["before", "after"]) {
   });
 }
 
+test("a linked account that is signed out after another sign-in does not come back", async (t) => {
+  const zorbel = await startWithAccounts(t, await signInLinked(MARA.userHash, JONAH.userHash));
+  const [fresh] = await signInLinked(MARA.userHash, JONAH.userHash);
+  const { userHash } = MARA;
+  const commit = startSignIn(zorbel, fresh);
+  assert.ok((await zorbel.discoverLinkedAccounts(PAGE, { userHash, pendingLoginId: "attempt" })).ok);
+  commit();
+  await drainRevocations(zorbel);
+  assert.ok((await zorbel.resolveAuthSession(PAGE, { userHash: JONAH.userHash })).ok);
+  await zorbel.disconnectAccount(PAGE, { userHash: JONAH.userHash, partitions: [] });
+  assert.ok((await zorbel.discoverLinkedAccounts(PAGE, { userHash })).ok);
+  assert.deepEqual(zorbel.listUsers(), [userHash]);
+});
+
 test("the old session may rotate during the sign-in without taking the new one with it", async (t) => {
   const old = await service.signIn(MARA.userHash);
   const zorbel = await startWithAccounts(t, [old]);
