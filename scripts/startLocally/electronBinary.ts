@@ -72,8 +72,6 @@ function createNetworkSwitches({ hosts, certificate }: Network): string[] {
     `--ignore-certificate-errors-spki-list=${createHash("sha256").update(key).digest("base64")}`,
     // A proxy would be asked for the service's host names, which only the rules above can resolve.
     "--no-proxy-server",
-    // The real service is not on a local network, so pages load its images without this permission check.
-    "--disable-features=LocalNetworkAccessChecks",
   ];
 }
 

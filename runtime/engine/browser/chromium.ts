@@ -75,8 +75,6 @@ const DISABLED_FEATURES = [
   "BackForwardCache",
   "HttpsUpgrades",
   "HttpsFirstBalancedModeAutoEnable",
-  // Pages on mapped hosts must be able to reach the loopback address that serves them.
-  "LocalNetworkAccessChecks",
   "MediaRouter",
   "OptimizationHints",
   // `Dialogs` does this, because the stand-in's own scripts use `prompt()` in every frame.
