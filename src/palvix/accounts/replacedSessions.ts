@@ -19,19 +19,24 @@ export function mayBeSameSession(left: StoredAccount, right: StoredAccount): boo
   return leftRoots.size === 0 || rightRoots.size === 0 || !leftRoots.isDisjointFrom(rightRoots);
 }
 
-/**
- * Adds the linked accounts to the pending sign-in, whose session is for them as well. The page may not have asked for
- * them yet, so they are read from the refresh token.
- */
+/** Reads from a session's refresh token which other accounts it is for. Each of them has to be revoked by itself. */
+export function readLinkedAccounts({
+  userHash,
+  refreshToken,
+}: Pick<StoredAccount, "userHash" | "refreshToken">): StoredAccount[] {
+  return decodeWorkspaceRefreshTokenMetadata(refreshToken)
+    .userHashes.filter((linked) => linked !== userHash)
+    .map((linked) => ({ userHash: linked, refreshToken, accessToken: "", email: "", expiresAt: 0 }));
+}
+
+/** Adds the linked accounts to the pending sign-in, for which the page may not have asked yet. */
 export function withLinkedAccounts(state: PalvixState): PalvixState {
   const { pendingLogin } = state;
   if (!pendingLogin) return state;
-  const { refreshToken, accounts = [] } = pendingLogin;
-  const unlisted = decodeWorkspaceRefreshTokenMetadata(refreshToken)
-    .identities.filter(
-      ({ userHash }) => userHash !== pendingLogin.userHash && !findAccount(accounts, userHash),
-    )
-    .map(({ userHash }) => ({ userHash, refreshToken, accessToken: "", email: "", expiresAt: 0 }));
+  const { accounts = [] } = pendingLogin;
+  const unlisted = readLinkedAccounts(pendingLogin).filter(
+    ({ userHash }) => !findAccount(accounts, userHash),
+  );
   return { ...state, pendingLogin: { ...pendingLogin, accounts: [...accounts, ...unlisted] } };
 }
 

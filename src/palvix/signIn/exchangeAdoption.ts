@@ -2,7 +2,11 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
 import { commitAccountAction } from "../accounts/accountCommit.ts";
-import { revokeReplacedSessions, withLinkedAccounts } from "../accounts/replacedSessions.ts";
+import {
+  readLinkedAccounts,
+  revokeReplacedSessions,
+  withLinkedAccounts,
+} from "../accounts/replacedSessions.ts";
 import { type ExchangeCode, takeUnadoptedAppAuthExchangeSession } from "./exchange/codeExchange.ts";
 import type { ExchangedSession, MintedSession } from "./exchange/exchangeResponse.ts";
 import type { PalvixOAuthRequest, PendingSignIns } from "./pendingSignIns.ts";
@@ -105,7 +109,7 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
   async function revokeUnadoptedExchange({ state, rootDomain }: PalvixOAuthRequest, session: MintedSession) {
     revokingExchangeStates.add(state);
     try {
-      await queueRevocations([session], rootDomain);
+      await queueRevocations([session, ...readLinkedAccounts(session)], rootDomain);
       clearOAuthCheckpointBestEffort(state);
     } catch (error) {
       logger.error("Could not revoke an unadopted exchange", error);

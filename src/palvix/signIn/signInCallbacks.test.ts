@@ -103,14 +103,19 @@ test("aborts an exchange whose cancel cannot be saved, and still revokes its ses
   assert.equal(zorbel.revocations.length, 1);
 });
 
-test("revokes a session that cannot be saved", async (t) => {
+test("revokes a session that cannot be saved for each of its accounts", async (t) => {
   const zorbel = await setUp(t);
   const { state, outcome } = zorbel.begin();
   zorbel.sendCode(state);
   zorbel.setDiskWritable(false);
-  zorbel.exchanges[0]!.resolve(EXCHANGED_SESSION);
+  const users = ["ada", "bob"].map((userHash, index) => ({ userId: index + 1, userHash }));
+  zorbel.exchanges[0]!.resolve({ ...EXCHANGED_SESSION, refreshToken: createRefreshToken(users) });
   assert.match(String(await outcome), /couldn’t save this sign-in/);
-  assert.deepEqual([zorbel.revocations.length, zorbel.getState().palvix.pendingLogin], [1, null]);
+  assert.deepEqual(
+    zorbel.revocations.map(({ userHashes }) => userHashes),
+    [["ada", "bob"]],
+  );
+  assert.equal(zorbel.getState().palvix.pendingLogin, null);
 });
 
 test("a sign-in that replaces a pending one ends its session for all linked accounts", async (t) => {

@@ -40,7 +40,7 @@ export async function startSignIn() {
   const presented: string[] = [];
   const settled: string[] = [];
   const exchanges: ScriptedExchange[] = [];
-  const revocations: PromiseWithResolvers<void>[] = [];
+  const revocations: (PromiseWithResolvers<void> & { readonly userHashes: readonly string[] })[] = [];
   const loopback = new AppAuthLoopback();
   const attempts = createSignInAttempts(loopback);
   attempts.setPalvixOAuthPresenter({
@@ -53,8 +53,8 @@ export async function startSignIn() {
       exchanges.push({ ...Promise.withResolvers(), request, signal });
       return exchanges.at(-1)!.promise;
     },
-    queueRevocations() {
-      revocations.push(Promise.withResolvers());
+    queueRevocations(sessions) {
+      revocations.push({ ...Promise.withResolvers(), userHashes: sessions.map(({ userHash }) => userHash) });
       return revocations.at(-1)!.promise;
     },
   });
