@@ -179,14 +179,18 @@ test("a clip that is being saved leaves the pill to the next capture, but stays 
   assert.ok(!isProtected(page));
 });
 
-test("a late report of an ended capture does not leave the clip unprotected", (t) => {
-  const { page, clips, report, record, isProtected } = setUp(t);
+test("a late report of an ended capture affects neither that clip nor another page's camera clip", (t) => {
+  const { page, other, clips, report, record, isProtected } = setUp(t);
   record();
+  report("camera recording 1", other);
   page.reportCapture("tracked-stop");
-  report("recording 6");
-  report("saving 6");
-  assert.equal(readShown(), "saving 6, after the capture");
-  assert.ok(clips.isSaving && isProtected(page));
+  assert.ok(report("recording 6"));
+  assert.equal(readShown(), "camera, saving 5, after the capture");
+  assert.ok(report("saving 6") && report("camera saving 2", other));
+  assert.ok(isProtected(page) && isProtected(other));
+  report("none");
+  report("none", other);
+  assert.ok(!clips.isSaving);
 });
 
 for (const isStoppedInPill of [true, false]) {
@@ -232,26 +236,36 @@ test("a clip beside a screen share is not taken for an earlier one that the page
   assert.ok(!clips.isSaving);
 });
 
-test("a clip that is being saved stays protected while the page records its camera", (t) => {
-  const { page, clips, report, record, isProtected } = setUp(t);
+test("a page can record its camera while it saves a clip", (t) => {
+  const { page, report, record, isProtected } = setUp(t);
   record();
   page.reportCapture("tracked-stop");
-  for (const state of ["camera recording 1", "saving 5", "camera recording 2"]) report(state);
-  assert.ok(clips.isSaving && isProtected(page));
+  report("camera paused 1");
+  report("saving 6");
+  assert.equal(readShown(), "camera, saving 6, after the capture");
+  assert.ok(isProtected(page));
 });
 
 test("a page can save two clips at once", (t) => {
   const { page, clips, report, record } = setUp(t);
-  record();
-  page.reportCapture("tracked-stop");
-  record();
-  page.reportCapture("tracked-stop");
-  report("saving 9");
-  assert.equal(readShown(), "saving 9, after the capture");
-  report("none");
-  assert.ok(clips.isSaving);
-  report("none");
-  assert.ok(!clips.isSaving);
+  const recordCamera = () => {
+    report("camera recording 5");
+    report("camera saving 5");
+  };
+  const recordScreen = () => {
+    record();
+    page.reportCapture("tracked-stop");
+  };
+  for (const recordSecond of [recordScreen, recordCamera]) {
+    recordScreen();
+    recordSecond();
+    report("saving 9");
+    assert.equal(readShown(), "saving 9, after the capture");
+    report("none");
+    assert.ok(clips.isSaving);
+    report("none");
+    assert.ok(!clips.isSaving);
+  }
 });
 
 test("refuses the reports of a page that neither captures nor records, while another page captures", (t) => {

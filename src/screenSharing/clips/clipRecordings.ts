@@ -104,6 +104,8 @@ export class ClipRecordings {
       if (!this.#returnToShare(grant, state)) this.#applyGrantClipReport(state);
       return true;
     }
+    // Only null leaves open whether it is about a camera-only clip. A live report is a late one: the capture has ended.
+    if (state && !isCameraOnly && this.#savingClips.handleReport(page, state)) return true;
     if (isLive && grant && !isCameraOnly) return false;
     if (this.#cameraOnlyClip.setGrantlessClipRecording(page, state)) return true;
     if (this.#savingClips.handleReport(page, state)) return true;

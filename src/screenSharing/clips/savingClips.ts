@@ -43,7 +43,6 @@ export class SavingClips {
 
   /** Does not broadcast. `lastReport` is from before the clip was saved. */
   beginSavingClipGrace(page: WebContents, lastReport: ClipRecordingState | null): void {
-    if (this.#shown?.page === page) this.#takeShown()?.release();
     this.parkSavingClipRetention();
     const { elapsedMs = 0, uploadProgress = 0 } = lastReport ?? {};
     this.#shown = this.#protect(page);
@@ -77,13 +76,13 @@ export class SavingClips {
     this.#retainedSavingClips.set(clip.page, clip);
   }
 
-  /** Returns false if the page saves no clip. Null means that it has finished one. */
+  /** Returns false if the page saves no clip. Null means that it has finished one. Live reports change nothing. */
   handleReport(page: WebContents, state: ClipRecordingState | null): boolean {
     const shown = this.#shown?.page === page ? this.#shown : undefined;
     const clip = this.#retainedSavingClips.get(page) ?? shown;
     if (!clip) return false;
     if (!state) this.#end(clip);
-    else if (shown) {
+    else if (shown && state.status === "saving") {
       this.#session.clips.savingClipRecording = { page, state };
       this.#armClipSavingGrace();
       this.#session.broadcastOverlayState();
