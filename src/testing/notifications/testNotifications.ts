@@ -3,7 +3,6 @@ import { setImmediate } from "node:timers/promises";
 import { type WebContents, type WebFrameMain, webContents, webFrameMain } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { captureDocument } from "../../ipc/pageSecurity.ts";
-import type { DirectEventAnswer } from "../../notifications/directEvents.ts";
 import { createNotificationEngine } from "../../notifications/notificationEngine.ts";
 import { NotificationRegistry } from "../../notifications/notificationRegistry.ts";
 import { createWorkspaceFocus } from "../../notifications/presentation/workspaceFocus.ts";
@@ -32,14 +31,13 @@ export function createTestNotifications(
 
   const page = new TestPage(test, tabs[0]?.replace("*", ""));
   const events: string[] = [];
-  let answer: DirectEventAnswer | undefined;
   const frame = {
     processId: 7,
     routingId: page.id,
     send(channel: string, requestId: string, _id: string, event: { type: string; detail?: object }) {
       events.push([event.type, ...Object.values(event.detail ?? {})].join(" "));
       const sender = { processId: 7, frameId: page.id };
-      queueMicrotask(() => page.ipc.emit(`${channel}@${requestId}`, sender, { resolved: answer }));
+      queueMicrotask(() => page.ipc.emit(`${channel}@${requestId}`, sender, { resolved: undefined }));
     },
   } as unknown as WebFrameMain;
   test.mock.method(webContents, "fromId", () => page as unknown as WebContents);
@@ -70,9 +68,6 @@ export function createTestNotifications(
     page,
     pageSource,
     notifierSource,
-    setAnswer(given: DirectEventAnswer) {
-      answer = given;
-    },
     /** Asks as the page, or as a notifier, and waits until the notification is shown. */
     async notify(request: object, source: typeof pageSource | typeof notifierSource = pageSource) {
       const id = await engine.handleCreateEvent({ title: "Ada", ...request }, source);

@@ -29,7 +29,7 @@ function readEvent(value: unknown): NotificationEvent {
     : { type: "" };
 }
 
-/** The page's click handler usually opens a chat. The main process then brings that chat forward. */
+/** Waits for the chat that the page's click handler usually opens, which is the answer to the click. */
 async function findOpenedChat(): Promise<{ readonly href: string } | undefined> {
   const givesUpAt = Date.now() + CHAT_CHECK_TIMEOUT_MS;
   for (;;) {
