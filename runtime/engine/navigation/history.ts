@@ -21,6 +21,8 @@ export class History {
   readonly #page: Page;
   entries: readonly Entry[] = [];
   activeIndex = -1;
+  /** The URL of the latest navigation, whose events may still be held. */
+  #latestUrl = "";
   #hasDroppedInitialEntry = false;
   #hasTarget = false;
 
@@ -28,12 +30,19 @@ export class History {
     this.#page = page;
   }
 
+  /** Call as soon as Chromium reports a navigation, even while events are held. */
+  expect(frameId: string, url: string): void {
+    if (this.#page.frames.isMain(frameId)) this.#latestUrl = url;
+  }
+
   /**
-   * Polls until Chromium's current entry is `address`. The renderer reports a navigation before the browser
-   * process has recorded it, and `Page.getNavigationHistory` can fail briefly in between.
+   * Polls until Chromium's current entry is that of the latest navigation, which can be a later one than the
+   * caller's. The renderer reports a navigation before the browser process has recorded it, and
+   * `Page.getNavigationHistory` can fail briefly in between.
    */
-  async read(devtools: DevtoolsSession, frameId: string, address: string): Promise<void> {
-    const isRead = (current?: Entry) => current?.url === address || !this.#page.frames.isMain(frameId);
+  async read(devtools: DevtoolsSession, frameId: string): Promise<void> {
+    const isRead = (current?: Entry) =>
+      current?.url === this.#latestUrl || !this.#page.frames.isMain(frameId);
     const history = await this.#poll(devtools, isRead);
     if (!history) return;
     this.#copy(history);

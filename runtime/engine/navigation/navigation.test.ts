@@ -182,6 +182,23 @@ test("navigationHistory is up to date when 'did-navigate' is emitted", async () 
   page.close();
 });
 
+test("navigationHistory is never behind when a page changes its URL several times in a row", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
+  const activeIndexes: number[] = [];
+  const isLast = Promise.withResolvers<void>();
+  page.on("did-navigate-in-page", (_event, url) => {
+    activeIndexes.push(page.navigationHistory.getActiveIndex());
+    if (url.endsWith("?4")) isLast.resolve();
+  });
+  await page.executeJavaScript("for (const step of [1, 2, 3, 4]) history.pushState(null, '', `?${step}`)");
+  await isLast.promise;
+  // The history can already be further on than the event, but never behind it.
+  const areBehind = activeIndexes.map((activeIndex, index) => activeIndex < index + 1);
+  assert.deepEqual(areBehind, [false, false, false, false]);
+  page.close();
+});
+
 test("navigationHistory.restore loads the active entry, and keeps the others when its URL is loaded again", async () => {
   const urls = ["/", "/next", "/next", "/frame"].map((path) => server.origin + path);
   const entries = urls.map((url) => ({ url, title: "" }));

@@ -107,6 +107,10 @@ export class Navigation {
         this.#blobRequest = url.startsWith("blob:") ? { url } : undefined;
     });
     devtools.watch("Page.frameStartedNavigating", (started) => this.#attribute(started));
+    devtools.watch("Page.frameNavigated", ({ frame }) =>
+      this.history.expect(frame.id, frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "")),
+    );
+    devtools.watch("Page.navigatedWithinDocument", ({ frameId, url }) => this.history.expect(frameId, url));
 
     devtools.on("Page.frameStartedNavigating", (started) => this.#begin(started));
     devtools.on("Page.frameStartedLoading", ({ frameId }) => this.loading.start(frameId));
@@ -127,12 +131,11 @@ export class Navigation {
     });
     devtools.on("Network.loadingFailed", ({ requestId, errorText }) => this.#fail(requestId, errorText));
     devtools.on("Page.frameNavigated", ({ frame }) => {
-      const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
-      const known = this.history.read(devtools, frame.id, address);
+      const known = this.history.read(devtools, frame.id);
       devtools.hold(known.then(() => this.#commit(frame)));
     });
     devtools.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
-      const known = this.history.read(devtools, frameId, url);
+      const known = this.history.read(devtools, frameId);
       devtools.hold(known.then(() => this.#moveWithinDocument(frameId, url)));
     });
     devtools.on("Page.domContentEventFired", () => {
