@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import { type BrowserWindow, webContents } from "electron";
+import { suspendWorkspaceAuthSeeding } from "../../palvix/tokens/seedAuthority.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { views } from "../../serverView/views/registry.ts";
 import { currentViewAtom, installCurrentViewWiring } from "../../state/settings/currentView.shared.ts";
@@ -76,6 +77,14 @@ test("selecting a logged-out workspace shows the sign-in view, unless the select
   select(THERE);
   await Promise.resolve();
   assert.equal(readView(), SIGN_IN_VIEW);
+});
+
+test("keeps showing a workspace that loses its session because its account is being signed out", (t) => {
+  const { markWorkspaceLoggedOut, showDesktopLoginForWorkspace } = setUp(t);
+  t.after(suspendWorkspaceAuthSeeding());
+  markWorkspaceLoggedOut(HERE);
+  showDesktopLoginForWorkspace(HERE, "auth-navigation");
+  assert.equal(readView(), HERE);
 });
 
 test("a repair does not interrupt a sign-in that the user opened", (t) => {

@@ -2,6 +2,7 @@ import { type BrowserWindow, type WebContents, webContents } from "electron";
 import { combineUndos } from "../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { captureWorkspaceSeedAuthority } from "../../palvix/tokens/seedAuthority.ts";
 import {
   findSelectedLoggedOutWorkspace,
   isWorkspaceAuthSurfaceNavigation,
@@ -74,6 +75,7 @@ export function createWorkspaceLoginFallback(window: BrowserWindow): WorkspaceLo
       cancelGraceTimer(key);
       const server = findServer(key);
       if (window.isDestroyed() || server?.userLoggedIn !== false || !isInFront(server, source)) return;
+      if (isBeingSignedOut(server)) return;
       openSignInView(server);
       logger.info("[serverView] Showing desktop login for logged-out workspace", {
         reason,
@@ -191,6 +193,11 @@ function getSelectedLoggedOutId(): string | undefined {
 
 function isSignInViewShowing(): boolean {
   return desktopStore.get(currentViewAtom) === "add-new-server";
+}
+
+/** The sign-out will remove the workspace and show the next one, but not if the sign-in view is open. */
+function isBeingSignedOut({ accountUserHash = "" }: Server): boolean {
+  return !captureWorkspaceSeedAuthority(accountUserHash)();
 }
 
 function isInFront(server: Server, source: WebContents | undefined): boolean {
