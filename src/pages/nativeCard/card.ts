@@ -65,12 +65,12 @@ function createExpiryBar(expiresAt: number): HTMLElement {
 
 export function createCard(card: NativeCardView): HTMLElement {
   const { id, kind, title, subtitle, shortcutHint, initials, expiresAt, dismissLabel } = card;
-  const heading = create("h2", "title", title);
+  const heading = create("h2", "title own-direction", title);
   const body = create(
     "div",
     "body",
     heading,
-    create("p", "subtitle", subtitle),
+    create("p", "subtitle own-direction", subtitle),
     shortcutHint && create("p", "hint", shortcutHint),
   );
   heading.id = `${id}-title`;

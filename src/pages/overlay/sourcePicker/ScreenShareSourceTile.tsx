@@ -23,7 +23,7 @@ export function ScreenShareSourceTile({ source, onShare }: ScreenShareSourceTile
       </span>
       <span className="source-caption">
         {appIconDataURL && <img src={appIconDataURL} alt="" />}
-        <span className="source-name" title={name}>
+        <span className="source-name own-direction" title={name}>
           {name}
         </span>
         {display?.isPrimary && <span className="source-badge">{t("screenSharing.primaryDisplay")}</span>}

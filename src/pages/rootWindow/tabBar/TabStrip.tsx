@@ -127,7 +127,7 @@ const Tab = memo(function Tab({ serverId, tab, isActive, shortcutNumber }: TabPr
     >
       <button
         type="button"
-        className="tab-title"
+        className="tab-title own-direction"
         aria-current={isActive ? "page" : undefined}
         title={shortcutNumber ? `${title}\n${formatTabShortcut(shortcutNumber)}` : title}
         onClick={() => showTab(view)}
