@@ -233,6 +233,13 @@ test("tab widths stay frozen after a close until the pointer leaves the strip", 
   await window.waitFor(`${width} > ${before}`);
 });
 
+test("closing a tab with the keyboard moves the focus to the next one's close button", async () => {
+  await window.evaluate(`${find(button("Close Three"))}.focus()`);
+  await window.press("Enter");
+  await waitForTabs("Chats *");
+  assert.equal(await readFocus(window), "Close Chats");
+});
+
 test("after the start window, only workspaces without a notifier load in the background", async () => {
   assert.deepEqual(await listPagesOf(tidewater), []);
   await send("atom-state/notifierServedWorkspaces", [getServerId(namesake)]);
