@@ -67,6 +67,10 @@ for (const platform of ["darwin", "win32"] as const) {
     await dock.hover("#pill");
     await dock.waitFor(`document.querySelector("#lines").innerText.includes("${SYSTEM_PITCH} Hz")`);
     await assertAccessible(dock);
+    const lastLine = `document.querySelector("#lines p:nth-last-child(2)")`;
+    await dock.evaluate(`selected = ${lastLine}; getSelection().selectAllChildren(selected)`);
+    await dock.waitFor(`${lastLine} !== selected`);
+    assert.notEqual(await dock.evaluate("getSelection().toString()"), "");
     await dock.click("#stop");
     await waitForEnd();
     assert.deepEqual(meeting.steps, ["pause", "left", "close"]);

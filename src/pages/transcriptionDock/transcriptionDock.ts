@@ -30,6 +30,9 @@ const pill = find<HTMLButtonElement>("pill");
 const pauseButton = find<HTMLButtonElement>("pause");
 const stopButton = find<HTMLButtonElement>("stop");
 const lineList = find("lines");
+const notice = find("notice");
+/** By the line's id. */
+const paragraphs = new Map<number, HTMLElement>();
 
 let state: TranscriptionIndicatorState | undefined;
 let layout: DockLayout = { isExpanded: false, pillTop: 0 };
@@ -84,22 +87,28 @@ function showDots(): void {
   }
 }
 
+/** Keeps the paragraphs of known lines, or a screen reader would repeat them and a text selection would be lost. */
 function showLines(): void {
   const { scrollHeight, scrollTop, clientHeight } = lineList;
   const isAtBottom = scrollHeight - scrollTop - clientHeight <= STICKY_SCROLL_DISTANCE;
-  const paragraphs = lines.map(({ text, isSelf }) => {
-    const line = document.createElement("p");
-    line.textContent = text;
-    line.toggleAttribute("data-self", isSelf);
-    return line;
-  });
-  if (paragraphs.length === 0) {
-    const notice = document.createElement("p");
-    notice.className = "notice";
-    notice.textContent = isPaused() ? texts.paused : texts.listening;
-    paragraphs.push(notice);
+  const shownIds = new Set(lines.map(({ id }) => id));
+  for (const [id, paragraph] of paragraphs) {
+    if (shownIds.has(id)) continue;
+    paragraph.remove();
+    paragraphs.delete(id);
   }
-  lineList.replaceChildren(...paragraphs);
+  let next = lineList.firstElementChild!;
+  for (const { id, text, isSelf } of lines) {
+    const paragraph = paragraphs.get(id) ?? document.createElement("p");
+    paragraphs.set(id, paragraph);
+    paragraph.className = "own-direction";
+    paragraph.toggleAttribute("data-self", isSelf);
+    setText(paragraph, text);
+    if (paragraph === next) next = next.nextElementSibling!;
+    else next.before(paragraph);
+  }
+  notice.hidden = lines.length > 0;
+  setText(notice, isPaused() ? texts.paused : texts.listening);
   if (isAtBottom) lineList.scrollTop = lineList.scrollHeight;
 }
 
