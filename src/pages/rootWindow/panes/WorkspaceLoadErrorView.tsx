@@ -104,7 +104,8 @@ export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
           {t("loadingError.reloading")}
         </p>
       ) : (
-        <Button ref={button} onClick={reload}>
+        // A fixed name, because screen readers announce each change of the focused button's name.
+        <Button ref={button} aria-label={t("loadingError.reload")} onClick={reload}>
           {isCountingDown ? <ReloadCountdown seconds={seconds} /> : t("loadingError.reload")}
         </Button>
       )}
