@@ -5,7 +5,11 @@ import { captureDocument } from "../ipc/pageSecurity.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger, limitRepeats } from "../logging/logger.shared.ts";
 import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
-import { getServerUrlByWebContentsId, isServerTabContents } from "../workspaceContents/workspaceContents.ts";
+import {
+  getServerUrlByWebContentsId,
+  getTabIdByWebContentsId,
+  isServerTabContents,
+} from "../workspaceContents/workspaceContents.ts";
 import { closeNotificationWithMinimumLifetime, handleCreateEvent } from "./notificationEngine.ts";
 import { notificationRegistry } from "./notificationRegistry.ts";
 import { isPageSource } from "./notificationSource.ts";
@@ -35,6 +39,7 @@ async function createDirect(event: IpcMainInvokeEvent, ...args: unknown[]): Prom
   return handleCreateEvent(lookup.data[0], {
     sourceWebContentsId: sender.id,
     sourceFrame: [processId, frameId],
+    tabId: getTabIdByWebContentsId(sender.id),
     isSameDocument: captureDocument(sender),
   });
 }

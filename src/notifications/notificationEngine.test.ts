@@ -13,7 +13,8 @@ import {
   settle,
   shownNotifications,
 } from "../testing/notifications/testNotifications.ts";
-import { HERE, type TestPage, THERE } from "../testing/testPages.ts";
+import { HERE, readTabs, type TestPage, THERE } from "../testing/testPages.ts";
+import { forgetPage } from "../workspaceContents/workspaceContents.ts";
 
 const ICON =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
@@ -252,6 +253,15 @@ test("a click leads to the target, to the page that notified, or to the workspac
       assert.deepEqual(takeActions(), expected);
     });
   }
+});
+
+test("a click shows the tab that notified although its idle page was discarded", async (t) => {
+  const { notify, page } = createTestNotifications(t, { tabs: ["notes", "boards*"] });
+  await notify({});
+  page.destroy();
+  forgetPage(page.id);
+  shownNotifications.click(shownNotifications.list()[0]!.id);
+  assert.deepEqual(readTabs(), ["notes*", "boards"]);
 });
 
 test("a reply or a pressed button opens the target if the page is no longer there to handle it", async (t) => {

@@ -1,6 +1,6 @@
 import type { Notification } from "electron";
 import { isTerminalActionActive } from "../lifecycle/terminalAction.ts";
-import { getSourceTabId, isPageSource, type NotificationSource } from "./notificationSource.ts";
+import { isPageSource, type NotificationSource } from "./notificationSource.ts";
 import type { WindowsToastContent } from "./presentation/windowsToastXml.ts";
 
 /** One admitted notification. A new record for the same id means that the earlier request was superseded. */
@@ -33,12 +33,6 @@ export interface NotificationState {
   replacing?: Notification;
 }
 
-/** Ranks sources by how much they know about where a click should lead. */
-function scoreSource(source: NotificationSource): number {
-  if (!isPageSource(source)) return 1;
-  return getSourceTabId(source) === undefined ? 2 : 3;
-}
-
 /** The notifications of this process, from their admission until they are closed. */
 export class NotificationRegistry {
   readonly notificationStates = new Map<string, NotificationState>();
@@ -57,10 +51,13 @@ export class NotificationRegistry {
     this.notificationStates.delete(id);
   }
 
-  /** Returns the notification's record, which is created if needed. Keeps an earlier source that knows more. */
+  /**
+   * Returns the notification's record, which is created if needed. A page stays the source if a notifier repeats
+   * its notification, because only a page has a tab that a click can show.
+   */
   rememberNotificationSource(id: string, source: NotificationSource): NotificationState {
     const state = this.notificationStates.get(id) ?? { source };
-    if (scoreSource(source) >= scoreSource(state.source)) state.source = source;
+    if (isPageSource(source) || !isPageSource(state.source)) state.source = source;
     this.notificationStates.set(id, state);
     return state;
   }

@@ -1,7 +1,6 @@
 import {
   getServerReferenceByWebContentsId,
   getServerUrlByWebContentsId,
-  getTabIdByWebContentsId,
 } from "../workspaceContents/workspaceContents.ts";
 
 /** A hosted page that asked for a notification. */
@@ -9,6 +8,8 @@ interface PageNotificationSource {
   readonly sourceWebContentsId: number;
   /** The process id and the frame id of the frame that asked. */
   readonly sourceFrame: readonly [processId: number, frameId: number];
+  /** The page's tab, which a click must find again after the idle page was discarded. */
+  readonly tabId: string | undefined;
   /** False once the page has navigated or reloaded. Chromium may reuse the frame and its ids for that. */
   readonly isSameDocument: () => boolean;
 }
@@ -37,5 +38,5 @@ export function getSourceServerReference(source: NotificationSource): string | u
 }
 
 export function getSourceTabId(source: NotificationSource): string | undefined {
-  return isPageSource(source) ? getTabIdByWebContentsId(source.sourceWebContentsId) : undefined;
+  return isPageSource(source) ? source.tabId : undefined;
 }

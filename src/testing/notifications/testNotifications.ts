@@ -59,6 +59,7 @@ export function createTestNotifications(
   const pageSource = {
     sourceWebContentsId: page.id,
     sourceFrame: [7, page.id],
+    tabId: page.tabId,
     isSameDocument: captureDocument(page.contents),
   } as const;
   const notifierSource = { notifierWorkspace: { serverReference: HERE, serverUrl: HERE } };
