@@ -22,6 +22,19 @@ test("does not reload or navigate a page that replaced the one the user confirme
   );
 });
 
+test("opens a link in a page that moves on by itself before the user is asked anything", async (t) => {
+  for (const move of [
+    (page: TestPage) => Object.assign(page, { url: `${HERE}latest` }),
+    (page: TestPage) => page.navigate(),
+  ]) {
+    const page = new TestPage(t, "a");
+    const answer = navigateView({ ...tab, url: `${HERE}linked` }, window);
+    move(page);
+    await answer;
+    assert.deepEqual(page.loads, [`${HERE}linked`]);
+  }
+});
+
 test("prompts only for a navigation to a different URL in the same workspace", async (t) => {
   const page = new TestPage(t, "a").joinMeeting();
   const asked = answerMessageBoxes(t, () => CANCEL);

@@ -26,6 +26,8 @@ interface Disruption {
   readonly parentWindow?: BrowserWindow;
   /** Set if the page has already reported unsaved work, so that it isn't queried again. */
   readonly hasUnsavedWork?: boolean;
+  /** Called just before each prompt. Not called if there is nothing to ask the user. */
+  readonly onPrompt?: () => void;
 }
 
 const pendingConfirmations = new Map<string, Promise<boolean>>();
@@ -83,7 +85,7 @@ async function askUntilSettled(action: MeetingDisruptionAction, disruption: Disr
 /** Returns "stale" if the documents changed while they were being queried or the dialog was open. */
 async function askForDocumentConsent(
   action: MeetingDisruptionAction,
-  { contents, parentWindow, hasUnsavedWork }: Disruption,
+  { contents, parentWindow, hasUnsavedWork, onPrompt }: Disruption,
 ): Promise<"confirmed" | "declined" | "stale"> {
   const targets = getTargets(contents);
   const lifetimes = targets.map(captureWorkspaceDocumentLifetime);
@@ -98,6 +100,7 @@ async function askForDocumentConsent(
   const risk = getMeetingDisruptionRisk(contents);
   const prompt = buildDisruptionPrompt(action, risk, toDocumentRisk(answers), cancelsDownloads(action));
   if (!prompt) return "confirmed";
+  onPrompt?.();
   if (!(await confirmDisruptionPrompt(prompt, parentWindow))) return "declined";
   if (!ownsDocuments()) return "stale";
   // The user has answered, so `beforeunload` must not ask again. Closing a tab does not run that handler.
@@ -110,7 +113,10 @@ function toDocumentRisk(answers: readonly (boolean | null)[]): DocumentRisk | un
   return answers.includes(null) ? "unverifiedWork" : undefined;
 }
 
-/** Confirms an action on one page. The confirmation is void if the page navigates in the meantime. */
+/**
+ * Confirms an action on one page. The user's answer is void if the page navigates while the prompt is open. Before
+ * that it may, as a page that is starting often does: a link to it must not be lost for that.
+ */
 export function confirmWorkspaceDocumentDisruption(
   action: MeetingDisruptionAction,
   contents: WebContents,
@@ -119,12 +125,15 @@ export function confirmWorkspaceDocumentDisruption(
 ): true | Promise<boolean> {
   if (isTerminalActionActive() || contents.isDestroyed()) return Promise.resolve(false);
   if (contents.isCrashed()) return true;
-  const isUnchanged = captureShownDocument(contents);
-  const answer = confirmMeetingDisruption(action, { contents, parentWindow, hasUnsavedWork });
+  let isUnchanged: (() => boolean) | undefined;
+  const onPrompt = () => {
+    isUnchanged ??= captureShownDocument(contents);
+  };
+  const answer = confirmMeetingDisruption(action, { contents, parentWindow, hasUnsavedWork, onPrompt });
   if (answer === true) return true;
   return answer.then((isConfirmed) => {
     if (!isConfirmed || isTerminalActionActive()) return false;
     // Closing applies even if the page has navigated.
-    return action === "close-tab" || isUnchanged();
+    return action === "close-tab" || !isUnchanged || isUnchanged();
   });
 }

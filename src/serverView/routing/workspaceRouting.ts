@@ -1,7 +1,6 @@
 import type { BrowserWindow, WebContents } from "electron";
 import type { ActivateTabOptions } from "../../ipc/paneMessages.shared.ts";
 import { isHttpUrl, tryParseUrl } from "../../lang/urls.shared.ts";
-import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
 import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
@@ -22,8 +21,7 @@ import {
   WORKSPACE_VIEW_FOCUS_REQUESTED,
 } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
-import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
-import { captureShownDocument } from "../../workspaceContents/documentLifetimes.ts";
+import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { isServerWebContentsOccupied } from "../../workspaceContents/mediaOwnership.ts";
 import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import {
@@ -191,9 +189,7 @@ function findHome({ serverReference }: Route): WebContents | undefined {
 
 async function loadInHome(route: Route, home: WebContents): Promise<void> {
   const { window, targetUrl } = route;
-  const isUnchanged = captureShownDocument(home);
-  if (!(await confirmMeetingDisruption("navigate", { contents: home, parentWindow: window }))) return;
-  if (isTerminalActionActive() || window.isDestroyed() || !isUnchanged()) return;
+  if (!(await confirmWorkspaceDocumentDisruption("navigate", home, window))) return;
   leaveDocument(home, "navigate", () => {
     home.loadURL(targetUrl).catch((error) => logHomeFailure(route, error));
   });
