@@ -25,6 +25,14 @@ export function getProcessArguments(argv: readonly string[] = process.argv): str
   return argv.slice(app.isPackaged ? 1 : 2);
 }
 
+/**
+ * Returns the switch with which the user chose a secret store on Linux, if any. Chromium keeps its encryption key
+ * there, so the saved sign-ins cannot be read without the switch. The last one counts.
+ */
+export function getSecretStoreArguments(): string[] {
+  return process.argv.filter((argument) => argument.startsWith("--password-store=")).slice(-1);
+}
+
 /** How the next process handles an argument: open it, complete a sign-in, or report a failed sign-in. */
 type LaunchArgument =
   | { readonly kind: "ordinary" | "recoverable-oauth"; readonly value: string }

@@ -53,6 +53,14 @@ test("concurrent requests relaunch once, after the drain, with only the given ar
   }
 });
 
+test("keeps only the choice of a secret store, without which the saved sign-ins could not be read", async (t) => {
+  const zorbel = await startTestProcess(t);
+  const store = "--password-store=kwallet6";
+  mockProcess(t, { argv: [process.execPath, ".", store, "--start-hidden", store] });
+  await zorbel.relaunchApp("--disable-gpu");
+  assert.deepEqual(zorbel.platform.relaunches, [[app.getAppPath(), store, "--disable-gpu"]]);
+});
+
 test("a relaunch before there is a window calls app.exit", async (t) => {
   const zorbel = await startTestProcess(t);
   await zorbel.relaunchApp();

@@ -6,6 +6,7 @@ import { withUserEnvironment } from "../platform/userEnvironment.ts";
 import { findAppImageToRelaunch, startAppImage } from "./appImage.ts";
 import { exitApp } from "./exitApp.ts";
 import { finishQuit } from "./finishQuit.ts";
+import { getSecretStoreArguments } from "./launchArguments.ts";
 import { clearPendingLaunchIntent, repersistUnroutedPendingLaunchIntent } from "./pendingLaunchIntent.ts";
 import {
   claimTerminalAction,
@@ -42,8 +43,8 @@ let hasSeenSystemShutdown = false;
 let askForManualRestart: ManualRestartNotice | undefined;
 
 /**
- * Quits and starts a new process with only `extraArguments`. Concurrent calls share one relaunch. Resolves to
- * false if the relaunch does not go ahead.
+ * Quits and starts a new process. Of this process's own arguments, it gets only the secret store. Concurrent calls
+ * share one relaunch. Resolves to false if the relaunch does not go ahead.
  */
 export function relaunchApp(...extraArguments: string[]): Promise<boolean> {
   return startRelaunch(extraArguments, () => requestManualRestart(extraArguments.length > 0));
@@ -129,15 +130,16 @@ async function attemptRelaunch(attempt: Attempt): Promise<boolean> {
   if (relaunchPhase === "cancelled") return forgetRelaunch();
 
   relaunchPhase = "committed";
+  const nextArguments = [...getSecretStoreArguments(), ...attempt.extraArguments];
   if (appImage) {
-    logger.info("Relaunching AppImage", { argumentCount: attempt.extraArguments.length });
+    logger.info("Relaunching AppImage", { argumentCount: nextArguments.length });
     // The new process requests the lock before this one has exited.
     app.releaseSingleInstanceLock();
     attempt.didReleaseSingleInstanceLock = true;
-    await withUserEnvironment(() => startAppImage(appImage, attempt.extraArguments));
+    await withUserEnvironment(() => startAppImage(appImage, nextArguments));
     if (!(await passQuitBarrier(attempt))) return true;
   } else {
-    const args = [...(app.isPackaged ? [] : [app.getAppPath()]), ...attempt.extraArguments];
+    const args = [...(app.isPackaged ? [] : [app.getAppPath()]), ...nextArguments];
     await withUserEnvironment(async () => app.relaunch({ args }));
   }
   // Without a quit preparation there is no window yet, and nothing to save.

@@ -4,6 +4,7 @@ import path from "node:path";
 import { app } from "electron";
 import { getErrorCode } from "../../lang/values.shared.ts";
 import { resolveTrustedAppImagePath } from "../../lifecycle/appImage.ts";
+import { getSecretStoreArguments } from "../../lifecycle/launchArguments.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { packagedBuildInformation } from "../../platform/packageInformation.ts";
 
@@ -43,12 +44,13 @@ function writeEntry(launchArguments: readonly string[]): void {
     logger.warn("Could not resolve a launcher path for the autostart entry");
     return;
   }
+  const command = [launcher, ...getSecretStoreArguments()].map(quoteDesktopExecArgument);
   const lines = [
     "[Desktop Entry]",
     "Type=Application",
     "Version=1.0",
     `Name=${app.getName()}`,
-    `Exec=${[quoteDesktopExecArgument(launcher), ...launchArguments].join(" ")}`,
+    `Exec=${[...command, ...launchArguments].join(" ")}`,
     `Icon=${packagedBuildInformation.linuxExecutableName}`,
     "Terminal=false",
     "NoDisplay=false",

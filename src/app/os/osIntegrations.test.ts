@@ -128,8 +128,11 @@ test("Linux: the autostart entry wins at start-up unless the preference is locke
   // An installed build inherits these variables when another AppImage starts it.
   env.APPDIR = fs.mkdtempSync(path.join(folder, ".mount_other-"));
   fs.writeFileSync(path.join(folder, "zorbel"), "", { mode: 0o755 });
+  // The user's sign-ins are encrypted with a key in this store.
+  const store = "--password-store=kwallet6";
+  mockProcess(t, { argv: [execPath, store, "--disable-gpu"] });
   start(false);
-  assert.deepEqual([isPreferred(), readExec()], [true, `"${folder}/zorbel" --start-hidden`]);
+  assert.deepEqual([isPreferred(), readExec()], [true, `"${folder}/zorbel" "${store}" --start-hidden`]);
   setIsLaunchAtLoginEnabled(false);
   assert.equal(fs.existsSync(entry), false);
 
