@@ -29,6 +29,7 @@ async function addNoor(): Promise<void> {
 test("an account without workspaces gets the set-up screen, which works by keyboard", async () => {
   await addNoor();
   await waitForText(NOOR.email);
+  assert.match(await readFocus(page), /^No workspaces yet/);
   await screen.assertAccessibleInBothSchemes();
   await page.evaluate(`document.querySelector(".add-workspace").focus()`);
   assert.deepEqual(await tabThrough(page, 5), [

@@ -21,7 +21,6 @@ export const AuthPanel = styled("div", "auth-panel");
 export const BrandHeader = styled("div", "auth-brand-header");
 export const LogoWrap = styled("div", "auth-logo-wrap");
 export const WelcomeHeader = styled("header", "auth-welcome-header");
-export const WelcomeTitle = styled("h1", "auth-welcome-title");
 export const ProviderActions = styled("div", "auth-provider-actions");
 export const SocialProviderActions = styled("div", "auth-social-actions");
 export const AuthDivider = styled("div", "auth-divider");
@@ -32,6 +31,7 @@ export const ProviderLabel = styled("span", "auth-provider-label");
 
 const Screen = styled("main", "auth-screen");
 const Notice = styled("div", "auth-notice");
+const Title = styled("h1", "auth-welcome-title");
 
 export function AuthScreen({ children, ...attributes }: ComponentProps<"main">) {
   const { isOccupyingLeftEdge } = useSideBarVisibility();
@@ -40,6 +40,13 @@ export function AuthScreen({ children, ...attributes }: ComponentProps<"main">) 
       <div className="auth-scroll">{children}</div>
     </Screen>
   );
+}
+
+const takeFocus = (title: HTMLElement | null) => title?.focus({ preventScroll: true });
+
+/** Takes the focus, so that screen readers say which screen has replaced the workspace. */
+export function WelcomeTitle(attributes: ComponentProps<"h1">) {
+  return <Title ref={takeFocus} tabIndex={-1} {...attributes} />;
 }
 
 interface StatusNoticeProps extends ComponentProps<"div"> {
