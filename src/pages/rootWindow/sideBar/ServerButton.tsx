@@ -4,6 +4,7 @@ import type { Server } from "../../../servers/server.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import { returnFocusToPage } from "../tabCommands.ts";
+import { useFocusHandover } from "../useFocusHandover.ts";
 import { ServerLogo } from "./ServerLogo.tsx";
 import { showServerMenu } from "./serverMenu.ts";
 import { formatServerBadge, getAccountBadgeHue } from "./workspaceNames.ts";
@@ -23,6 +24,7 @@ export const ServerButton = memo(function ServerButton(props: ServerButtonProps)
   const badgeText = formatServerBadge(props);
   const description = describe(props);
   const item = useRef<HTMLLIElement>(null);
+  useFocusHandover(item, "button");
 
   // A shortcut or a link can select a workspace that is scrolled out of view.
   useEffect(() => {

@@ -1,4 +1,4 @@
-import { type MouseEvent, memo, useEffect, useLayoutEffect, useRef } from "react";
+import { type MouseEvent, memo, useEffect, useRef } from "react";
 import { t } from "../../../i18n/translate.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { ServerTab } from "../../../servers/server.shared.ts";
@@ -6,6 +6,7 @@ import { CloseIcon, PlusIcon } from "../../kit/icons.tsx";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { isMouseClick } from "../../kit/mouseClick.ts";
 import { addTab, closeTab, returnFocusToPage, showTab } from "../tabCommands.ts";
+import { useFocusHandover } from "../useFocusHandover.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import { formatTabShortcut, getTabDisplayTitle, tabShortcutNumber } from "./tabNames.ts";
 import {
@@ -97,16 +98,7 @@ const Tab = memo(function Tab({ serverId, tab, isActive, shortcutNumber }: TabPr
   const view = { serverId, tabId: tab.id };
   const title = getTabDisplayTitle(tab, t("workspace.loading.tabTitle"));
 
-  // Keeps the user's place when a tab is closed with the keyboard. Its button would take the focus along.
-  useLayoutEffect(() => {
-    const closing = element.current!;
-    return () => {
-      if (!closing.querySelector(":focus-visible")) return;
-      const neighbour = closing.nextElementSibling ?? closing.previousElementSibling;
-      const newTabButton = closing.parentElement!.nextElementSibling as HTMLElement;
-      (neighbour?.querySelector<HTMLElement>(".tab-close") ?? newTabButton).focus();
-    };
-  }, []);
+  useFocusHandover(element, ".tab-close");
 
   const close = async (event: MouseEvent) => {
     event.stopPropagation();
