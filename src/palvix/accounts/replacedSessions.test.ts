@@ -84,6 +84,20 @@ test("a linked account that is signed out after another sign-in does not come ba
   assert.deepEqual(zorbel.listUsers(), [userHash]);
 });
 
+test("signing out during another sign-in also ends the sessions that it would have left behind", async (t) => {
+  for (const [signedOut, remaining] of [
+    [JONAH.userHash, [MARA.userHash]],
+    [MARA.userHash, []],
+  ] as const) {
+    const zorbel = await startWithAccounts(t, await signInLinked(MARA.userHash, JONAH.userHash));
+    const [fresh] = await signInLinked(MARA.userHash, JONAH.userHash);
+    startSignIn(zorbel, fresh);
+    await zorbel.disconnectAccount(PAGE, { userHash: signedOut, partitions: [] });
+    await drainRevocations(zorbel);
+    assert.deepEqual(listLiveUsers(fresh), remaining);
+  }
+});
+
 test("the old session may rotate during the sign-in without taking the new one with it", async (t) => {
   const old = await service.signIn(MARA.userHash);
   const zorbel = await startWithAccounts(t, [old]);

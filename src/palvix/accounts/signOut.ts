@@ -21,6 +21,8 @@ import {
   removeAccountLocally,
   withAccountWorkStopped,
 } from "./accountRemoval.ts";
+import { cancelPendingLogin } from "./pendingLogin.ts";
+import { withLinkedAccounts } from "./replacedSessions.ts";
 import { getCredentialsForRevocation } from "./revocationCredentials.ts";
 
 const logger = createLogger("palvix/ipc");
@@ -52,6 +54,9 @@ export async function disconnectAccount(
   assertAccountCanBeRemoved();
   return withAccountWorkStopped(userHash, async () => {
     cancelPendingPalvixOAuth("Zorbel account disconnect started.");
+    // Removing the account would drop its pending login, and leave the sessions of the linked accounts active.
+    const { pendingLogin } = getState().palvix;
+    if (pendingLogin?.userHash === userHash) cancelPendingLogin(pendingLogin.pendingLoginId);
     await closeHeldMeetingBeforeRevocation([userHash]);
     const remoteRevocation = await revokeSessions(userHash);
     await removeAccountLocally(page, request);
@@ -89,7 +94,7 @@ async function closeHeldMeetingBeforeRevocation(userHashes: readonly string[] | 
 }
 
 async function revokeSessions(userHash?: string): Promise<RevocationResult["state"]> {
-  const { palvix } = getState();
+  const palvix = withLinkedAccounts(getState().palvix);
   const authRoot = getZorbelAuthRootDomainForProductRoot(palvix.rootDomain);
   const credentials = getCredentialsForRevocation(palvix, userHash);
   const { state } = await queueAndDrainPalvixRevocations(credentials, authRoot);
