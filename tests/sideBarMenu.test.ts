@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { WORKSPACE_SERVERS, WORKSPACES } from "../service/workspaces.ts";
+import { getServerId } from "../src/servers/serverIdentity.shared.ts";
 import { waitForDialog } from "./support/dialog.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import { startSignedIn } from "./support/signedIn.ts";
@@ -56,4 +57,14 @@ test("Reload reloads a workspace that is not shown", async () => {
   await page.evaluate("window.mark = 1");
   await pick(LARKSPUR, "Reload");
   await page.waitFor("window.mark === undefined");
+});
+
+test("a page can save when its workspace is hidden", async () => {
+  const page = await application.page(LARKSPUR);
+  await page.evaluate(`addEventListener("pagehide", () => localStorage.setItem("draft", "Dear all"))`);
+  await pick(LARKSPUR, "Hide from Sidebar");
+  const { id } = (await automation.windows.list())[0]!;
+  const menu = createMenuDriver(application, { window: id });
+  await menu.pick(`restore:${getServerId(WORKSPACE_SERVERS[0]!)}`);
+  assert.equal(await (await shownPage(LARKSPUR)).evaluate(`localStorage.getItem("draft")`), "Dear all");
 });

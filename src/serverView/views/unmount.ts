@@ -4,6 +4,7 @@ import { removePageView } from "../../rootWindow/pageFocus.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { getState } from "../../store/store.shared.ts";
 import { forgetPage, setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { getKnownServers } from "../serverReferences.ts";
 import { dropHeldEvents } from "./events.ts";
@@ -49,9 +50,14 @@ export function removeView(identity: ViewIdentity): void {
   forgetPage(webContentsId);
   if (!webContents.isDestroyed()) {
     // A sign-out clears the partition before it removes the workspace, so saving would leave data behind.
-    const maySave = findServerById(getKnownServers(), entry.serverId) !== undefined;
+    const maySave = findServerById(getKnownServers(), entry.serverId) !== undefined || isHidden(entry);
     warnOnFailure("[wcv] webContents.close failed during unmount", () => closePage(webContents, maySave));
   }
+}
+
+/** "Hide from Sidebar" removes a workspace too, but keeps its partition until the user shows it again. */
+function isHidden({ serverId }: ViewIdentity): boolean {
+  return getState().palvix.hiddenWorkspaceIds.includes(serverId);
 }
 
 /** A plain `close()` ends the page's process at once, possibly before its 'pagehide' handlers have run. */
