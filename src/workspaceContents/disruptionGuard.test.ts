@@ -172,6 +172,19 @@ test("prompts again if the pages change during the prompt, up to three times in 
   }
 });
 
+test("a quit is not refused while workspaces load one after the other", async (t) => {
+  const asked = answerMessageBoxes(t, () => CANCEL);
+  const { mainFrame } = new TestPage(t);
+  const { executeJavaScript } = mainFrame;
+  let loads = 0;
+  mainFrame.executeJavaScript = (code) => {
+    loads += 1;
+    if (loads <= 5) new TestPage(t, `workspace ${loads}`);
+    return executeJavaScript(code);
+  };
+  assert.deepEqual([await confirmMeetingDisruption("quit"), asked.length], [true, 0]);
+});
+
 test("allows a close, but not a reload or navigation, if the page navigated during the prompt", async (t) => {
   const page = Object.assign(new TestPage(t), { work: "unsaved" });
   const moves = [() => page.navigate(), () => Object.assign(page, { url: `${page.url}/on` })];

@@ -19,6 +19,8 @@ import { getAllWebContents, isServerTabContents } from "./workspaceContents.ts";
 const logger = createLogger("meeting-disruption-guard");
 
 const MAX_DOCUMENT_CONSENT_ROUNDS = 3;
+/** How long changes of the pages do not count as a round if the user has not been shown a dialog for it. */
+const UNSEEN_CHANGES_MS = 10_000;
 
 interface Disruption {
   /** The page being torn down. If omitted, all pages are. */
@@ -69,10 +71,13 @@ export function confirmMeetingDisruption(
 }
 
 async function askUntilSettled(action: MeetingDisruptionAction, disruption: Disruption): Promise<boolean> {
+  const start = performance.now();
   try {
-    for (let round = 0; round < MAX_DOCUMENT_CONSENT_ROUNDS; round += 1) {
+    for (let round = 0; round < MAX_DOCUMENT_CONSENT_ROUNDS; ) {
       const outcome = await askForDocumentConsent(action, disruption);
-      if (outcome !== "stale") return outcome === "confirmed";
+      if (outcome === "confirmed" || outcome === "declined") return outcome === "confirmed";
+      // Otherwise a quit would be refused without a word while workspaces load.
+      if (outcome === "stale" || performance.now() - start > UNSEEN_CHANGES_MS) round += 1;
       // Don't ask again about a destroyed page: the prompt would describe the risks of other pages.
       if (disruption.contents?.isDestroyed()) break;
     }
@@ -82,11 +87,11 @@ async function askUntilSettled(action: MeetingDisruptionAction, disruption: Disr
   return false;
 }
 
-/** Returns "stale" if the documents changed while they were being queried or the dialog was open. */
+/** Returns "unseen" if the documents changed while they were being queried, and "stale" if the dialog was open. */
 async function askForDocumentConsent(
   action: MeetingDisruptionAction,
   { contents, parentWindow, hasUnsavedWork, onPrompt }: Disruption,
-): Promise<"confirmed" | "declined" | "stale"> {
+): Promise<"confirmed" | "declined" | "stale" | "unseen"> {
   const targets = getTargets(contents);
   const lifetimes = targets.map(captureWorkspaceDocumentLifetime);
   const ownsDocuments = () =>
@@ -96,7 +101,7 @@ async function askForDocumentConsent(
   const answers = hasUnsavedWork
     ? [false]
     : await Promise.all(targets.map((page) => isWorkspaceReloadAllowed(page)));
-  if (!ownsDocuments()) return "stale";
+  if (!ownsDocuments()) return "unseen";
   const risk = getMeetingDisruptionRisk(contents);
   const prompt = buildDisruptionPrompt(action, risk, toDocumentRisk(answers), cancelsDownloads(action));
   if (!prompt) return "confirmed";
