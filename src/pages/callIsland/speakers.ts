@@ -24,6 +24,8 @@ export function createAvatar({ name, avatarUrl }: CallSpeaker): HTMLElement {
   avatar.className = "avatar";
   avatar.style.setProperty("--hue", `${getHue(name)}`);
   avatar.textContent = getInitials(name);
+  avatar.role = "img";
+  avatar.ariaLabel = name || avatar.textContent;
   if (!avatarUrl) return avatar;
   const picture = new Image();
   picture.alt = "";
