@@ -21,7 +21,8 @@ const STYLE = `
   #bar > h1 { flex: 0 1 auto; margin: 0; font: inherit; overflow: hidden; text-overflow: ellipsis; }
   #hint { color: #a9aab4; font-weight: 400; }
   a { padding: 6px 14px; border-radius: 14px; background: #dc2626; color: #fff; text-decoration: none; cursor: default; }
-  a:hover { background: #b91c1c; }`;
+  a:hover { background: #b91c1c; }
+  #dot, a { forced-color-adjust: none; }`;
 
 /** The page has no script and no bridge, so that nothing can keep its Stop link from working. */
 export function buildIndicatorPage(): string {
