@@ -37,6 +37,16 @@ test("after the mouse was used in a bar, the user can type in the page again", a
       async () => (await automation.windows.list())[0]!.focusedPage === home.id,
     );
   await waitForFocus("switching to the home tab");
+  for (const [selector, button] of [
+    ['button[aria-label="Settings and more"]', "left"],
+    [".tab", "right"],
+    [".side-bar li button", "right"],
+  ] as const) {
+    await window.click(selector, { button });
+    await application.waitFor("the menu", () => automation.menus.readOpen());
+    await automation.menus.close();
+    await waitForFocus(`the menu of ${selector}`);
+  }
   for (const selector of [
     'button[aria-label="Home"]',
     ".side-bar li[data-selected=true] button",

@@ -3,6 +3,7 @@ import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { truncateByCodePoint } from "../../lang/text.shared.ts";
 import type { Logger } from "../../logging/logger.shared.ts";
 import { invokeMain } from "../kit/invokeMain.ts";
+import { returnFocusAfterMenu } from "./tabCommands.ts";
 
 export type ChromeBarMenuItem = DesktopIpcArgs<"chrome-bar/show-popup-menu">[0]["items"][number];
 type MenuChoice = Extract<ChromeBarMenuItem, { type: "item" }>;
@@ -41,8 +42,10 @@ export function fitMenuItems(items: readonly ChromeBarMenuItem[]): ChromeBarMenu
 }
 
 /** Shows a native menu. Resolves to the chosen item's id, or null if it was dismissed. */
-export function showPopupMenu(items: readonly ChromeBarMenuItem[], anchor: MenuAnchor) {
-  return invokeMain("chrome-bar/show-popup-menu", { items: fitMenuItems(items), anchor });
+export async function showPopupMenu(items: readonly ChromeBarMenuItem[], anchor: MenuAnchor) {
+  const chosen = await invokeMain("chrome-bar/show-popup-menu", { items: fitMenuItems(items), anchor });
+  returnFocusAfterMenu();
+  return chosen;
 }
 
 interface ButtonMenu {

@@ -38,6 +38,11 @@ export function returnFocusToPage(): void {
   if (server) focusTab({ serverId: getServerId(server), tabId: getActiveTabId(server.tabs) });
 }
 
+/** Call when a menu has closed. With the keyboard, which shows a focus ring, the user stays in the bar. */
+export function returnFocusAfterMenu(): void {
+  if (!document.querySelector(":focus-visible")) returnFocusToPage();
+}
+
 // For the commands below, the main process asks the user first if the page would lose anything.
 
 export function reloadTab(tab: ViewIdentity): void {

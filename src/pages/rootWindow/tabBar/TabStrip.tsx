@@ -5,7 +5,7 @@ import type { ServerTab } from "../../../servers/server.shared.ts";
 import { CloseIcon, PlusIcon } from "../../kit/icons.tsx";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { isMouseClick } from "../../kit/mouseClick.ts";
-import { addTab, closeTab, returnFocusToPage, showTab } from "../tabCommands.ts";
+import { addTab, closeTab, returnFocusAfterMenu, returnFocusToPage, showTab } from "../tabCommands.ts";
 import { useFocusHandover } from "../useFocusHandover.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import { formatTabShortcut, getTabDisplayTitle, tabShortcutNumber } from "./tabNames.ts";
@@ -113,7 +113,7 @@ const Tab = memo(function Tab({ serverId, tab, isActive, shortcutNumber }: TabPr
     event.preventDefault();
     // A key opens the menu too, wherever the mouse pointer is.
     const anchor = { x: event.clientX, y: event.clientY };
-    invokeMain("server-view/show-tab-context-menu", view, anchor).catch((error) =>
+    invokeMain("server-view/show-tab-context-menu", view, anchor).then(returnFocusAfterMenu, (error) =>
       logger.warn("Failed to show tab context menu:", error),
     );
   };
