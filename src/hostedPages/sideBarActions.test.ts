@@ -41,6 +41,15 @@ test("keeps a workspace if a prompt is declined or its pages change during the p
   }
 });
 
+test("hides a workspace whose page changes its URL while it is asked, as one that is starting does", async (t) => {
+  loadTabs();
+  const page = new TestPage(t);
+  const hidden = choose(SIDE_BAR_SERVER_REMOVE);
+  page.url = `${HERE}chats`;
+  await hidden;
+  assert.ok(getState().servers.every(({ url }) => url !== HERE));
+});
+
 test("hiding a workspace leaves another account's pages of the same workspace open", (t) => {
   const servers = [1, 2].map((workspaceUserId) => ({ url: HERE, workspaceUserId }));
   dispatch({ type: SERVERS_LOADED, payload: { servers } });

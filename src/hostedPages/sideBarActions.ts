@@ -28,8 +28,10 @@ import {
   SIDE_BAR_SERVER_SELECTED,
 } from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState, listen } from "../store/store.shared.ts";
-import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
-import { captureShownDocument } from "../workspaceContents/documentLifetimes.ts";
+import {
+  confirmDisruptionOfPages,
+  confirmWorkspaceDocumentDisruption,
+} from "../workspaceContents/disruptionGuard.ts";
 import {
   getActiveWorkspaceTabContents,
   getAllWebContents,
@@ -141,28 +143,14 @@ async function removeWorkspace(server: Server, window: BrowserWindow): Promise<v
   if (isTerminalActionActive() || pendingWorkspaceRemovals.has(serverId)) return;
   pendingWorkspaceRemovals.add(serverId);
   try {
-    if (await confirmClosingAllPages(serverId, window)) {
+    const listPages = () => getLivePages(serverId);
+    const isUnchanged = await confirmDisruptionOfPages("close-tab", listPages, window);
+    if (isUnchanged?.()) {
       dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: serverId });
     }
   } finally {
     pendingWorkspaceRemovals.delete(serverId);
   }
-}
-
-/** Confirms closing each page. Returns false if a page was added, closed or navigated in the meantime. */
-async function confirmClosingAllPages(serverId: string, window: BrowserWindow): Promise<boolean> {
-  const pages = getLivePages(serverId);
-  const checks = pages.map(captureShownDocument);
-  for (const page of pages) {
-    if (!(await confirmWorkspaceDocumentDisruption("close-tab", page, window))) return false;
-  }
-  const pagesNow = getLivePages(serverId);
-  return (
-    !isTerminalActionActive() &&
-    pagesNow.length === pages.length &&
-    pages.every((page) => pagesNow.includes(page)) &&
-    checks.every((isUnchanged) => isUnchanged())
-  );
 }
 
 function getLivePages(serverId: string): WebContents[] {

@@ -1,4 +1,5 @@
 import type { BrowserWindow, WebContents } from "electron";
+import { haveSameItems } from "../lang/records.shared.ts";
 import { isTerminalActionActive } from "../lifecycle/terminalAction.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import {
@@ -141,4 +142,26 @@ export function confirmWorkspaceDocumentDisruption(
     // Closing applies even if the page has navigated.
     return action === "close-tab" || !isUnchanged || isUnchanged();
   });
+}
+
+/**
+ * Confirms an action on all pages that `listPages` returns, one by one. Resolves to undefined if the user declines, and
+ * otherwise to a check that they are still the same pages, each showing what has been confirmed.
+ */
+export async function confirmDisruptionOfPages(
+  action: MeetingDisruptionAction,
+  listPages: () => readonly WebContents[],
+  parentWindow?: BrowserWindow,
+): Promise<(() => boolean) | undefined> {
+  const pages = listPages();
+  const checks: (() => boolean)[] = [];
+  for (const page of pages) {
+    if (!(await confirmWorkspaceDocumentDisruption(action, page, parentWindow))) return undefined;
+    // Not earlier, because a page that is starting often changes its URL while it is asked.
+    checks.push(captureShownDocument(page));
+  }
+  return () =>
+    !isTerminalActionActive() &&
+    haveSameItems(listPages(), pages) &&
+    checks.every((isUnchanged) => isUnchanged());
 }

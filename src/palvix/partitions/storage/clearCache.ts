@@ -1,6 +1,5 @@
 import { type ClearStorageDataOptions, type Session, type WebContents, webContents } from "electron";
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
-import { isTerminalActionActive } from "../../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
 import {
@@ -8,8 +7,7 @@ import {
   CLEAR_CACHE_DIALOG_KEEP_LOGIN_DATA_CLICKED,
 } from "../../../store/actions.shared.ts";
 import { listen } from "../../../store/store.shared.ts";
-import { confirmWorkspaceDocumentDisruption } from "../../../workspaceContents/disruptionGuard.ts";
-import { captureShownDocument } from "../../../workspaceContents/documentLifetimes.ts";
+import { confirmDisruptionOfPages } from "../../../workspaceContents/disruptionGuard.ts";
 import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import { getAllWebContents, isServerTabContents } from "../../../workspaceContents/workspaceContents.ts";
 
@@ -26,16 +24,6 @@ function getPagesOf(session: Session): WebContents[] {
   return getAllWebContents().filter((page) => isServerTabContents(page) && page.session === session);
 }
 
-/** Returns a check that holds while the session has exactly these pages, each showing the same document. */
-function captureDocuments(session: Session, pages: readonly WebContents[]): () => boolean {
-  const checks = pages.map(captureShownDocument);
-  return () =>
-    !isTerminalActionActive() &&
-    getPagesOf(session).every((page) => pages.includes(page)) &&
-    pages.every(isServerTabContents) &&
-    checks.every((isUnchanged) => isUnchanged());
-}
-
 /** Clears the caches of the page's partition, and optionally its sign-in, then reloads the page. */
 export async function clearWorkspaceStorage(page: WebContents, deleteLoginData: boolean): Promise<void> {
   const { session } = page;
@@ -43,12 +31,9 @@ export async function clearWorkspaceStorage(page: WebContents, deleteLoginData: 
   pendingCacheClears.add(session);
   try {
     // All tabs of the workspace share the partition, so all of them are affected.
-    const affected = getPagesOf(session);
-    const ownsDocuments = captureDocuments(session, affected);
-    for (const contents of affected) {
-      if (!(await confirmWorkspaceDocumentDisruption("reload", contents, getLiveRootWindow()))) return;
-    }
-    if (!ownsDocuments()) return;
+    const listAffected = () => getPagesOf(session);
+    const ownsDocuments = await confirmDisruptionOfPages("reload", listAffected, getLiveRootWindow());
+    if (!ownsDocuments?.()) return;
 
     const failures: unknown[] = [];
     const noteFailure = (error: unknown) => failures.push(error);
