@@ -273,6 +273,22 @@ test("a pause stops the clock, and a failed resume can be tried again", async (t
   assert.deepEqual(zorbel.readCards(), []);
 });
 
+test("a take does not end if it is still resuming when its pause reaches the limit", async (t) => {
+  const zorbel = await startTestTranscriber(t);
+  zorbel.orchestrator.start();
+  await zorbel.startStreaming();
+  zorbel.command("pause");
+  await zorbel.advance(8 * MINUTE - SECOND);
+  const resuming = Promise.withResolvers<void>();
+  zorbel.capture.answer = (call) => call === "resume" && resuming.promise;
+  zorbel.command("resume");
+  await zorbel.advance(5 * SECOND);
+  resuming.resolve();
+  await zorbel.advance(MINUTE);
+  const { status, pausedAt } = zorbel.readState();
+  assert.deepEqual([status, pausedAt], ["streaming", null]);
+});
+
 function lock(): void {
   controls.power.raise("lock-screen");
   // The OS may report the new state later than the event.
@@ -326,6 +342,27 @@ test("a screen lock pauses a take until the unlock, but not one that the user ha
   unlock();
   await zorbel.advance();
   assert.equal(isPaused(), true);
+});
+
+test("a take whose screen is locked again while it resumes is paused until the next unlock", async (t) => {
+  const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
+  zorbel.orchestrator.start();
+  await zorbel.startStreaming();
+  const isPaused = () => zorbel.readState().pausedAt !== null;
+  lock();
+  await zorbel.advance(MINUTE);
+  const resuming = Promise.withResolvers<void>();
+  zorbel.capture.answer = (call) => call === "resume" && resuming.promise;
+  unlock();
+  await zorbel.advance();
+  lock();
+  await zorbel.advance();
+  resuming.resolve();
+  await zorbel.advance();
+  assert.equal(isPaused(), true);
+  unlock();
+  await zorbel.advance();
+  assert.equal(isPaused(), false);
 });
 
 test("a take that a screen lock has paused does not end because its question expires", async (t) => {

@@ -13,6 +13,7 @@ import type { TakeIndicator } from "./takeIndicator.ts";
 const logger = createLogger("external-meeting");
 
 const PAUSE_LIMIT_MS = 8 * MS_PER_MINUTE;
+const RESUME_CHECK_MS = 1000;
 
 interface TakePauseOptions {
   readonly take: Take;
@@ -29,7 +30,7 @@ export class TakePause {
   #isPauseChangeInFlight = false;
   /** The pause that a screen lock has made, which its unlock ends. */
   #lockPause: Promise<void> | undefined;
-  /** The screen was locked while the take was starting. */
+  /** The screen was locked while the take was starting or resuming. */
   #isLockPending = false;
   #resumeFailedCard: NativeCardHandle | undefined;
 
@@ -46,7 +47,7 @@ export class TakePause {
 
   /** Ignored unless the take is streaming. Rejects if the capture page does not answer. */
   async pauseTranscription(): Promise<void> {
-    const { take, indicator, captureWindow, stop } = this.#options;
+    const { take, indicator, captureWindow } = this.#options;
     const isStreaming = take.indicatorStatus !== "starting" && take.indicatorStatus !== "finishing";
     if (this.#isPauseChangeInFlight || take.pausedAt !== null || !isStreaming) return;
     await this.#change(() => captureWindow.setPaused(true));
@@ -54,9 +55,20 @@ export class TakePause {
     take.pausedAt = Date.now();
     externalMeetingActions.paused(take.pausedAt);
     indicator.publishIndicator();
-    this.#pauseLimitTimer.arm(PAUSE_LIMIT_MS, () => {
+    this.#armPauseLimit(PAUSE_LIMIT_MS);
+  }
+
+  #armPauseLimit(delayMs: number): void {
+    this.#pauseLimitTimer.arm(delayMs, () => {
+      // The user has resumed in time, but opening the microphone and connecting can take seconds.
+      if (this.#isPauseChangeInFlight) {
+        this.#armPauseLimit(RESUME_CHECK_MS);
+        return;
+      }
       logger.info("Pause limit reached; ending the take");
-      stop("paused-too-long").catch((error) => logger.error("Failed to stop after the pause limit:", error));
+      this.#options
+        .stop("paused-too-long")
+        .catch((error) => logger.error("Failed to stop after the pause limit:", error));
     });
   }
 
@@ -80,16 +92,17 @@ export class TakePause {
     this.#resumeFailedCard?.close();
     externalMeetingActions.resumed(take.effectiveStartedAt);
     indicator.publishIndicator();
+    if (this.#isLockPending) this.holdTakeForLock();
   }
 
   /**
-   * Pauses a take that is starting as soon as it streams. Does nothing if the user has paused the take, which then
-   * stays paused after the lock.
+   * Pauses a take that is starting or resuming as soon as it streams. Does nothing if the user has paused the take,
+   * which then stays paused after the lock.
    */
   holdTakeForLock(): void {
     const { take } = this.#options;
-    this.#isLockPending = take.indicatorStatus === "starting";
-    if (this.#isLockPending || take.pausedAt !== null || this.#isPauseChangeInFlight) return;
+    this.#isLockPending = take.indicatorStatus === "starting" || this.#isPauseChangeInFlight;
+    if (this.#isLockPending || take.pausedAt !== null) return;
     this.#lockPause = this.pauseTranscription().catch((error) =>
       logger.error("Failed to pause transcription at screen lock:", error),
     );
