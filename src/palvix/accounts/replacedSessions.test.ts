@@ -3,7 +3,13 @@ import { test } from "node:test";
 import type { SignedInAccount } from "../../../service/scriptedSignIn.ts";
 import { JONAH, MARA } from "../../../service/users.ts";
 import { PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
-import { PAGE, service, signInLinked, startWithAccounts } from "../../testing/accounts/testAccounts.ts";
+import {
+  PAGE,
+  service,
+  signInLinked,
+  startAccounts,
+  startWithAccounts,
+} from "../../testing/accounts/testAccounts.ts";
 
 type Zorbel = Awaited<ReturnType<typeof startWithAccounts>>;
 
@@ -126,4 +132,30 @@ test("a late rejection of the old token is not reported as the end of the new se
   zorbel.network.beforeAnswer = () => completeSignIn(zorbel, fresh);
   const result = await zorbel.resolveAuthSession(PAGE, { userHash: MARA.userHash });
   assert.equal(!result.ok && result.error.code, "AUTH_STATE_CHANGED");
+});
+
+test("the end of the old session does not drop the pending login that replaces it", async (t) => {
+  const zorbel = await startWithAccounts(t, [await service.signIn(MARA.userHash)]);
+  service.authority.revoke(MARA.userHash);
+  startSignIn(zorbel, await service.signIn(MARA.userHash));
+  const result = await zorbel.resolveAuthSession(PAGE, { userHash: MARA.userHash });
+  assert.equal(!result.ok && result.error.code, "AUTH_STATE_CHANGED");
+  zorbel.flushPendingStatePersistence();
+  zorbel.end();
+
+  const next = await startAccounts(t);
+  await next.seedWorkspaceCookiesFromPersistedState();
+  assert.ok(next.getState().palvix.pendingLogin);
+});
+
+test("a pending login whose session has ended is dropped, and the user's other session is kept", async (t) => {
+  const { userHash } = MARA;
+  const ended = await service.signIn(userHash);
+  service.authority.revoke(userHash);
+  const zorbel = await startWithAccounts(t, [await service.signIn(userHash)]);
+  startSignIn(zorbel, ended);
+  const result = await zorbel.resolveAuthSession(PAGE, { userHash, pendingLoginId: "attempt" });
+  assert.equal(!result.ok && result.error.code, "REFRESH_TOKEN_REVOKED");
+  assert.equal(zorbel.getState().palvix.pendingLogin, null);
+  assert.ok((await zorbel.resolveAuthSession(PAGE, { userHash })).ok);
 });

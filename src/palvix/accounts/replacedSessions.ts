@@ -8,22 +8,26 @@ import { getCredentialsForRevocation } from "./revocationCredentials.ts";
 
 const logger = createLogger("palvix/ipc");
 
-function getLineageRoots({ refreshToken }: StoredAccount): Set<string> {
+type Session = Pick<StoredAccount, "userHash" | "refreshToken">;
+
+function getLineageRoots({ refreshToken }: Session): Set<string> {
   const { identities } = decodeWorkspaceRefreshTokenMetadata(refreshToken);
   return new Set(identities.map(({ lineageRootJti }) => lineageRootJti));
 }
 
 /** False only if the refresh tokens prove that the two come from different sign-ins. */
-export function mayBeSameSession(left: StoredAccount, right: StoredAccount): boolean {
+export function mayBeSameSession(left: Session, right: Session): boolean {
   const [leftRoots, rightRoots] = [getLineageRoots(left), getLineageRoots(right)];
   return leftRoots.size === 0 || rightRoots.size === 0 || !leftRoots.isDisjointFrom(rightRoots);
 }
 
+/** True if the account's user is signing in again. Removing the account would drop that pending login as well. */
+export function isBeingReplaced(account: Session, { pendingLogin }: PalvixState): boolean {
+  return pendingLogin?.userHash === account.userHash && !mayBeSameSession(account, pendingLogin);
+}
+
 /** Reads from a session's refresh token which other accounts it is for. Each of them has to be revoked by itself. */
-export function readLinkedAccounts({
-  userHash,
-  refreshToken,
-}: Pick<StoredAccount, "userHash" | "refreshToken">): StoredAccount[] {
+export function readLinkedAccounts({ userHash, refreshToken }: Session): StoredAccount[] {
   return decodeWorkspaceRefreshTokenMetadata(refreshToken)
     .userHashes.filter((linked) => linked !== userHash)
     .map((linked) => ({ userHash: linked, refreshToken, accessToken: "", email: "", expiresAt: 0 }));

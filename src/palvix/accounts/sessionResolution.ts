@@ -4,7 +4,11 @@ import { isCompactPalvixJwt } from "../../palvixProtocol/jsonWebTokens.shared.ts
 import { compareWorkspaceRefreshTokenFreshness } from "../../palvixProtocol/refreshTokens.shared.ts";
 import { PALVIX_ACCOUNTS_LOADED, PALVIX_PENDING_LOGIN_UPDATED } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
-import { type PalvixApiResult, runPalvixApiCall } from "../api/apiErrors.shared.ts";
+import {
+  isDefinitiveAccountRejection,
+  type PalvixApiResult,
+  runPalvixApiCall,
+} from "../api/apiErrors.shared.ts";
 import { palvixMainFetch } from "../api/apiRequest.ts";
 import { refreshSessionWithRefreshToken, resolveSessionWithAccessToken } from "../api/authSessions.ts";
 import { buildRotatedLineageAccounts } from "../tokens/lineageCommit.ts";
@@ -14,7 +18,8 @@ import { getRecentlyRotatedStoredSession, noteRotatedAccessToken } from "../toke
 import { captureWorkspaceSeedAuthority } from "../tokens/seedAuthority.ts";
 import { persistAndBroadcastMainAuthAction, type RequestingPage } from "./accountCommit.ts";
 import { getMainOwnedAuthCredential, type MainOwnedCredential } from "./mainCredentials.ts";
-import { mayBeSameSession } from "./replacedSessions.ts";
+import { cancelPendingLogin } from "./pendingLogin.ts";
+import { isBeingReplaced, mayBeSameSession } from "./replacedSessions.ts";
 import {
   authStateChanged,
   invalidApiRequest,
@@ -74,8 +79,15 @@ async function resolveAuthSessionUnderLock(
   );
   if (!result.ok) {
     // The page disconnects an account whose token is rejected, which must not hit a sign-in made meanwhile.
-    const held = getMainOwnedAuthCredential(getState().palvix, userHash, pendingLoginId);
-    return held && !mayBeSameSession(used, held) ? authStateChanged(CHANGED_DURING_VALIDATION) : result;
+    const state = getState().palvix;
+    const held = getMainOwnedAuthCredential(state, userHash, pendingLoginId);
+    const isReplaced = isBeingReplaced(used, state) || (held && !mayBeSameSession(used, held));
+    if (isReplaced) return authStateChanged(CHANGED_DURING_VALIDATION);
+    // Kept, it would be completed again and again, and protect the user's other session from being removed.
+    if (pendingLoginId !== undefined && isDefinitiveAccountRejection(result.error)) {
+      cancelPendingLogin(pendingLoginId);
+    }
+    return result;
   }
   if (!hasAuthority()) return authStateChanged(CHANGED_DURING_VALIDATION);
 

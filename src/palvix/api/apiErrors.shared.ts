@@ -39,6 +39,15 @@ export function isDefinitiveRefreshRejection(error: unknown): boolean {
   );
 }
 
+/** True if the account's session has ended for good, so that retrying cannot help. */
+export function isDefinitiveAccountRejection(error: unknown): boolean {
+  return (
+    isDefinitiveRefreshRejection(error) ||
+    (getPalvixApiErrorStatus(error) === 409 &&
+      getPalvixApiErrorCode(error) === "REFRESH_ACCOUNT_NOT_IN_SESSION")
+  );
+}
+
 export interface ApiErrorEntry {
   readonly key?: string;
   readonly message?: string;

@@ -2,10 +2,11 @@ import type { DesktopIpcArgs } from "../../../ipc/contracts.shared.ts";
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
+import { isDefinitiveAccountRejection } from "../../../palvix/api/apiErrors.shared.ts";
 import { PALVIX_WORKSPACE_ONBOARDING_STATE } from "../../../store/actions.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
-import { isDefinitiveAccountRejection, resolveAuthSession } from "../workspaceSync/accountCalls.ts";
+import { resolveAuthSession } from "../workspaceSync/accountCalls.ts";
 import type { SyncWorkspaces } from "../workspaceSync/workspaceSync.ts";
 import { createScreenState } from "./screenState.ts";
 

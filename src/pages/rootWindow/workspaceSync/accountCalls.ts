@@ -1,11 +1,5 @@
 import { omitUndefined } from "../../../lang/records.shared.ts";
-import {
-  createPalvixApiError,
-  getPalvixApiErrorCode,
-  getPalvixApiErrorStatus,
-  isDefinitiveRefreshRejection,
-  type PalvixApiResult,
-} from "../../../palvix/api/apiErrors.shared.ts";
+import { createPalvixApiError, type PalvixApiResult } from "../../../palvix/api/apiErrors.shared.ts";
 import type {
   BootstrapAccount,
   PalvixAccountList,
@@ -46,13 +40,4 @@ export async function getAccounts(userHash: string, pendingLoginId?: string): Pr
 /** Returns the requested account and the accounts linked to it. */
 export function extractLinkedAccounts(response: PalvixAccountList): readonly BootstrapAccount[] {
   return response.success ? response.data.accounts : [];
-}
-
-/** True if the account's session has ended for good, so that retrying cannot help. */
-export function isDefinitiveAccountRejection(error: unknown): boolean {
-  return (
-    isDefinitiveRefreshRejection(error) ||
-    (getPalvixApiErrorStatus(error) === 409 &&
-      getPalvixApiErrorCode(error) === "REFRESH_ACCOUNT_NOT_IN_SESSION")
-  );
 }

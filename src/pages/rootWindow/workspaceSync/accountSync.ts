@@ -3,17 +3,13 @@ import {
   getPalvixApiErrorCode,
   getPalvixApiErrorStatus,
   hasAuthRejectionStatus,
+  isDefinitiveAccountRejection,
 } from "../../../palvix/api/apiErrors.shared.ts";
 import type { PalvixAccountList } from "../../../palvixProtocol/bootstrapAccounts.shared.ts";
 import type { LoadedAccount } from "../../../store/accounts/accountList.shared.ts";
 import type { PalvixState, WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED } from "../../../store/actions.shared.ts";
-import {
-  extractLinkedAccounts,
-  getAccounts,
-  isDefinitiveAccountRejection,
-  resolveAuthSession,
-} from "./accountCalls.ts";
+import { extractLinkedAccounts, getAccounts, resolveAuthSession } from "./accountCalls.ts";
 import { collectPartitions } from "./accountWorkspaces.ts";
 import { commitAuthActionDurably } from "./durableAuthCommit.ts";
 import type { SyncSnapshot } from "./syncSnapshot.ts";

@@ -1,10 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
-import { createPalvixApiError } from "../../../palvix/api/apiErrors.shared.ts";
 import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
 import * as actions from "../../../store/actions.shared.ts";
-import { desktopStore, dispatch, getState } from "../../../store/store.shared.ts";
+import { desktopStore, dispatch } from "../../../store/store.shared.ts";
 import { createMembership } from "../../../testing/accounts/accountListFixtures.ts";
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
 import { RETRY_BASE_MS } from "./syncLoop.ts";
@@ -27,24 +26,6 @@ test("a pending sign-in is retried after a failure or a refusal, and left alone 
     ["first", "rotated", "rotated"],
   );
 });
-
-for (const isStored of [false, true]) {
-  test(`a pending sign-in whose session has ended is ${isStored ? "kept if its user has another" : "dropped"}`, async (t) => {
-    const main = fakeMainProcess(t);
-    const account = { userHash: "mara", accessToken: "old", refreshToken: "", email: "", expiresAt: 0 };
-    main.setState({
-      pendingLogin: { ...account, pendingLoginId: "login" },
-      accounts: isStored ? [account] : [],
-    });
-    const ended = createPalvixApiError("Revoked", 401, "REFRESH_TOKEN_REVOKED");
-    const completeLogin = t.mock.fn(() => Promise.reject(ended));
-    completePendingLogin("login", completeLogin);
-    await main.wait(60_000);
-    main.setOnline(true);
-    assert.equal(completeLogin.mock.callCount(), 1);
-    assert.equal(getState().palvix.pendingLogin !== null, isStored);
-  });
-}
 
 test("a workspace's sign-in result is completed only if it names a token and an account", (t) => {
   const main = fakeMainProcess(t);

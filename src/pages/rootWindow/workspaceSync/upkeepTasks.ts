@@ -3,11 +3,8 @@ import { isRecord } from "../../../lang/values.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
-import { findAccount } from "../../../store/accounts/accountList.shared.ts";
-import type { PendingLogin } from "../../../store/accounts/accounts.shared.ts";
 import { getSignedInWorkspaceOwners } from "../../../store/accounts/hiddenWorkspaces.shared.ts";
 import {
-  PALVIX_ACCOUNT_DISCONNECTED,
   PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT,
   PALVIX_WORKSPACE_SYNC_REQUESTED,
   SIDE_BAR_RESTORE_SERVER_CLICKED,
@@ -17,9 +14,7 @@ import { invokeMain } from "../../kit/invokeMain.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
 import type { CompleteLogin } from "../signIn/loginCompletion.ts";
-import { isDefinitiveAccountRejection } from "./accountCalls.ts";
 import { findServerOfAccount } from "./accountWorkspaces.ts";
-import { commitAuthActionDurably } from "./durableAuthCommit.ts";
 import { startWorkspaceSyncLoop } from "./syncLoop.ts";
 import type { SyncWorkspaces } from "./workspaceSync.ts";
 
@@ -42,24 +37,12 @@ export function completePendingLogin(pendingLoginId: string, completeLogin: Comp
     const { pendingLogin } = getState().palvix;
     if (pendingLogin?.pendingLoginId !== pendingLoginId) return true;
     return completeLogin(pendingLogin).catch((error) => {
-      if (isDefinitiveAccountRejection(error)) return dropEndedLogin(pendingLogin);
       logger.warn("[Shell] Pending Zorbel login completion will retry:", error);
       return false;
     });
   };
   const stop: Undo = startWorkspaceSyncLoop(attempt, () => stop(), { retryAttempt: 0 });
   return stop;
-}
-
-/**
- * Signs the pending user out, whose new session has ended for good. Does nothing if another session of the
- * same user is stored, because that would be signed out too.
- */
-async function dropEndedLogin({ pendingLoginId, userHash }: PendingLogin): Promise<boolean> {
-  const { accounts, pendingLogin } = getState().palvix;
-  if (pendingLogin?.pendingLoginId !== pendingLoginId || findAccount(accounts, userHash)) return true;
-  logger.info("[Shell] The session of a pending Zorbel login has ended; dropping it");
-  return commitAuthActionDurably({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash } });
 }
 
 /** Completes sign-ins that began on a workspace's own login page. */

@@ -16,6 +16,7 @@ import { getStoredAccountForRefresh } from "../../tokens/refreshableAccounts.ts"
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "../../tokens/refreshLocks.ts";
 import { commitAccountAction } from "../accountCommit.ts";
 import { captureAuthorities } from "../mainCredentials.ts";
+import { isBeingReplaced } from "../replacedSessions.ts";
 
 const logger = createLogger("palvix/seedOnStartup");
 
@@ -108,6 +109,7 @@ function disconnectDeadLineage(members: readonly StoredAccount[], context: Start
     const isSameLineage =
       buildAccountRefreshLineageKey(refreshToken) === buildAccountRefreshLineageKey(member.refreshToken);
     if (!isSameLineage || !context.ownsAuthAuthority(userHash)) continue;
+    if (isBeingReplaced(member, getState().palvix)) continue;
     context.disconnectedUserHashes.add(userHash);
     rememberWorkspacesOf(userHash);
     commitAccountAction({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash, partitions: [] } });
