@@ -9,7 +9,7 @@ import { CheckIcon, ChevronDownIcon, CloseIcon, LinkIcon, ReloadIcon } from "../
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { isMouseClick } from "../../kit/mouseClick.ts";
 import { menuItem, SEPARATOR, useMenuButton } from "../popupMenu.ts";
-import { returnFocusToPage, showTab } from "../tabCommands.ts";
+import { returnFocusAfterMenu, returnFocusToPage, showTab } from "../tabCommands.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import { getTabDisplayTitle } from "./tabNames.ts";
 
@@ -42,8 +42,12 @@ export function TabsMenuButton({ serverId, tabs, activeTabId }: TabsMenuButtonPr
         SEPARATOR,
         menuItem(CLOSE_ALL_TABS, t("sidebar.item.closeAllTabs")),
       ],
-      choose: (id) =>
-        id === CLOSE_ALL_TABS ? invokeMain("wcv/close-tabs", { serverId }) : showTab({ serverId, tabId: id }),
+      async choose(id) {
+        if (id !== CLOSE_ALL_TABS) return showTab({ serverId, tabId: id });
+        await invokeMain("wcv/close-tabs", { serverId });
+        // Without tabs, this button has gone too.
+        returnFocusAfterMenu();
+      },
     }),
     TABS_MENU_LOG,
   );
