@@ -98,6 +98,10 @@ export class ExternalMeetingOrchestrator {
       onStartFailed: () => this.#admission.suppressFor(FAILURE_DETECTION_SUPPRESS_MS),
       onStopped: (take, reason) => {
         if (isSystemInterruptionReason(reason)) return;
+        // The card about the long pause has expired by the time the user unlocks the screen.
+        if (take && reason === "paused-too-long" && this.#presence.isAway) {
+          this.#resumeOffer.rememberResumeCandidate(take, "system-lock");
+        }
         if (reason === "detector-mic-idle") {
           // The user has left the meeting, so whatever uses the microphone now is used for the next one.
           detection.appDetector.forgetSource(take?.detectedProcess);

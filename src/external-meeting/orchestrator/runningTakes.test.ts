@@ -365,6 +365,22 @@ test("a take whose screen is locked again while it resumes is paused until the n
   assert.equal(isPaused(), false);
 });
 
+test("offers a take back that has ended because the screen was locked for too long", async (t) => {
+  const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
+  zorbel.orchestrator.start();
+  await zorbel.startStreaming();
+  lock();
+  await zorbel.advance(9 * MINUTE);
+  assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);
+  unlock();
+  await zorbel.advance();
+  assert.deepEqual(zorbel.readCards(), [
+    "Resume transcribing? | Transcription stopped while your screen was locked | Resume, Not now",
+  ]);
+  await zorbel.answerCard("primary");
+  assert.equal(zorbel.readState().status, "streaming");
+});
+
 test("a take that a screen lock has paused does not end because its question expires", async (t) => {
   const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
   zorbel.orchestrator.start();
