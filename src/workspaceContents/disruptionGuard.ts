@@ -20,8 +20,8 @@ import { getAllWebContents, isServerTabContents } from "./workspaceContents.ts";
 const logger = createLogger("meeting-disruption-guard");
 
 const MAX_DOCUMENT_CONSENT_ROUNDS = 3;
-/** How long changes of the pages do not count as a round if the user has not been shown a dialog for it. */
-const UNSEEN_CHANGES_MS = 10_000;
+/** How long pages are queried again because some of them have changed meanwhile, as pages that are starting do. */
+const SETTLING_MS = 5000;
 
 interface Disruption {
   /** The page being torn down. If omitted, all pages are. */
@@ -72,13 +72,10 @@ export function confirmMeetingDisruption(
 }
 
 async function askUntilSettled(action: MeetingDisruptionAction, disruption: Disruption): Promise<boolean> {
-  const start = performance.now();
   try {
-    for (let round = 0; round < MAX_DOCUMENT_CONSENT_ROUNDS; ) {
+    for (let round = 0; round < MAX_DOCUMENT_CONSENT_ROUNDS; round += 1) {
       const outcome = await askForDocumentConsent(action, disruption);
-      if (outcome === "confirmed" || outcome === "declined") return outcome === "confirmed";
-      // Otherwise a quit would be refused without a word while workspaces load.
-      if (outcome === "stale" || performance.now() - start > UNSEEN_CHANGES_MS) round += 1;
+      if (outcome !== "stale") return outcome === "confirmed";
       // Don't ask again about a destroyed page: the prompt would describe the risks of other pages.
       if (disruption.contents?.isDestroyed()) break;
     }
@@ -88,30 +85,44 @@ async function askUntilSettled(action: MeetingDisruptionAction, disruption: Disr
   return false;
 }
 
-/** Returns "unseen" if the documents changed while they were being queried, and "stale" if the dialog was open. */
+/** Returns "stale" if the documents changed while the dialog was open. */
 async function askForDocumentConsent(
   action: MeetingDisruptionAction,
-  { contents, parentWindow, hasUnsavedWork, onPrompt }: Disruption,
-): Promise<"confirmed" | "declined" | "stale" | "unseen"> {
-  const targets = getTargets(contents);
-  const lifetimes = targets.map(captureWorkspaceDocumentLifetime);
-  const ownsDocuments = () =>
-    lifetimes.every((holds) => holds()) &&
-    (contents !== undefined || getTargets(undefined).every((page) => targets.includes(page)));
-
-  const answers = hasUnsavedWork
-    ? [false]
-    : await Promise.all(targets.map((page) => isWorkspaceReloadAllowed(page)));
-  if (!ownsDocuments()) return "unseen";
+  disruption: Disruption,
+): Promise<"confirmed" | "declined" | "stale"> {
+  const { contents, parentWindow, onPrompt } = disruption;
+  const deadline = performance.now() + SETTLING_MS;
+  let documents = await queryDocuments(disruption);
+  while (!documents.areUnchanged() && performance.now() < deadline) {
+    documents = await queryDocuments(disruption);
+  }
+  if (contents?.isDestroyed()) return "stale";
+  // The user decides about pages that never stop changing, or such a page could prevent every quit.
+  const areSettled = documents.areUnchanged();
+  const documentRisk = documents.risk ?? (areSettled ? undefined : "unverifiedWork");
   const risk = getMeetingDisruptionRisk(contents);
-  const prompt = buildDisruptionPrompt(action, risk, toDocumentRisk(answers), cancelsDownloads(action));
+  const prompt = buildDisruptionPrompt(action, risk, documentRisk, cancelsDownloads(action));
   if (!prompt) return "confirmed";
   onPrompt?.();
   if (!(await confirmDisruptionPrompt(prompt, parentWindow))) return "declined";
-  if (!ownsDocuments()) return "stale";
+  if (contents?.isDestroyed() || (areSettled && !documents.areUnchanged())) return "stale";
   // The user has answered, so `beforeunload` must not ask again. Closing a tab does not run that handler.
   if (contents && action !== "close-tab") noteAgreementToLeave(contents);
   return "confirmed";
+}
+
+async function queryDocuments({ contents, hasUnsavedWork }: Disruption) {
+  const targets = getTargets(contents);
+  const lifetimes = targets.map(captureWorkspaceDocumentLifetime);
+  const answers = hasUnsavedWork
+    ? [false]
+    : await Promise.all(targets.map((page) => isWorkspaceReloadAllowed(page)));
+  return {
+    risk: toDocumentRisk(answers),
+    areUnchanged: () =>
+      lifetimes.every((holds) => holds()) &&
+      (contents !== undefined || getTargets(undefined).every((page) => targets.includes(page))),
+  };
 }
 
 function toDocumentRisk(answers: readonly (boolean | null)[]): DocumentRisk | undefined {
