@@ -41,12 +41,15 @@ test("keeps a workspace if a prompt is declined or its pages change during the p
   }
 });
 
-test("hides a workspace whose page changes its URL while it is asked, as one that is starting does", async (t) => {
-  loadTabs();
-  const page = new TestPage(t);
-  const hidden = choose(SIDE_BAR_SERVER_REMOVE);
-  page.url = `${HERE}chats`;
-  await hidden;
+test("hides a workspace whose pages change their URL while they are queried, as when they start", async (t) => {
+  loadTabs("a");
+  const [home, tab] = [new TestPage(t), new TestPage(t, "a")];
+  const { executeJavaScript } = tab.mainFrame;
+  tab.mainFrame.executeJavaScript = (code) => {
+    for (const page of [home, tab]) page.url = `${HERE}chats`;
+    return executeJavaScript(code);
+  };
+  await choose(SIDE_BAR_SERVER_REMOVE);
   assert.ok(getState().servers.every(({ url }) => url !== HERE));
 });
 

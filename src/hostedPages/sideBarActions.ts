@@ -34,9 +34,9 @@ import {
 } from "../workspaceContents/disruptionGuard.ts";
 import {
   getActiveWorkspaceTabContents,
-  getAllWebContents,
   getServerReferenceByWebContentsId,
   getWebContentsByServerReference,
+  listWebContentsByServerReference,
 } from "../workspaceContents/workspaceContents.ts";
 
 const logger = createLogger("serverView/workspaceActions");
@@ -143,7 +143,7 @@ async function removeWorkspace(server: Server, window: BrowserWindow): Promise<v
   if (isTerminalActionActive() || pendingWorkspaceRemovals.has(serverId)) return;
   pendingWorkspaceRemovals.add(serverId);
   try {
-    const listPages = () => getLivePages(serverId);
+    const listPages = () => listWebContentsByServerReference(serverId);
     const isUnchanged = await confirmDisruptionOfPages("close-tab", listPages, window);
     if (isUnchanged?.()) {
       dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: serverId });
@@ -151,10 +151,4 @@ async function removeWorkspace(server: Server, window: BrowserWindow): Promise<v
   } finally {
     pendingWorkspaceRemovals.delete(serverId);
   }
-}
-
-function getLivePages(serverId: string): WebContents[] {
-  return getAllWebContents().filter(
-    (page) => !page.isDestroyed() && getServerReferenceByWebContentsId(page.id) === serverId,
-  );
 }

@@ -6,7 +6,11 @@ import { NO_SCREEN_SHARING, publishNativeScreenSharingState } from "../state/liv
 import { externalMeetingAtom } from "../state/live/meetingState.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { answerMessageBoxes, CANCEL, CONFIRM, HERE, TestPage } from "../testing/testPages.ts";
-import { confirmMeetingDisruption, confirmWorkspaceDocumentDisruption } from "./disruptionGuard.ts";
+import {
+  confirmDisruptionOfPages,
+  confirmMeetingDisruption,
+  confirmWorkspaceDocumentDisruption,
+} from "./disruptionGuard.ts";
 import { setDownloadDisruptionProbe } from "./disruptionRisk.ts";
 import { setServerWebContentsUnsavedClip } from "./mediaOwnership.ts";
 
@@ -217,6 +221,15 @@ test("allows a close, but not a reload or navigation, if the page navigated duri
       assert.equal(await confirmWorkspaceDocumentDisruption(action, page.contents), action === "close-tab");
     }
   }
+});
+
+test("pages that were confirmed may change their URL, but not their document", async (t) => {
+  const page = new TestPage(t);
+  const isUnchanged = await confirmDisruptionOfPages("reload", () => [page.contents]);
+  page.url += "on";
+  assert.equal(isUnchanged?.(), true);
+  page.navigate();
+  assert.equal(isUnchanged?.(), false);
 });
 
 test("identical concurrent requests share one dialog, and only the first proceeds", async (t) => {

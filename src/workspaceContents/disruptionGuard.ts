@@ -131,22 +131,23 @@ function toDocumentRisk(answers: readonly (boolean | null)[]): DocumentRisk | un
 }
 
 /**
- * Confirms an action on one page. The user's answer is void if the page navigates while the prompt is open. Before
- * that it may, as a page that is starting often does: a link to it must not be lost for that.
+ * Confirms an action on one page. The user's answer is void if the page navigates while the prompt is open. Earlier
+ * changes don't count, because a page that is starting often changes its URL.
  */
 export function confirmWorkspaceDocumentDisruption(
   action: MeetingDisruptionAction,
   contents: WebContents,
   parentWindow?: BrowserWindow,
-  { hasUnsavedWork }: Pick<Disruption, "hasUnsavedWork"> = {},
+  options: Pick<Disruption, "hasUnsavedWork" | "onPrompt"> = {},
 ): true | Promise<boolean> {
   if (isTerminalActionActive() || contents.isDestroyed()) return Promise.resolve(false);
   if (contents.isCrashed()) return true;
   let isUnchanged: (() => boolean) | undefined;
   const onPrompt = () => {
     isUnchanged ??= captureShownDocument(contents);
+    options.onPrompt?.();
   };
-  const answer = confirmMeetingDisruption(action, { contents, parentWindow, hasUnsavedWork, onPrompt });
+  const answer = confirmMeetingDisruption(action, { ...options, contents, parentWindow, onPrompt });
   if (answer === true) return true;
   return answer.then((isConfirmed) => {
     if (!isConfirmed || isTerminalActionActive()) return false;
@@ -156,8 +157,8 @@ export function confirmWorkspaceDocumentDisruption(
 }
 
 /**
- * Confirms an action on all pages that `listPages` returns, one by one. Resolves to undefined if the user declines, and
- * otherwise to a check that they are still the same pages, each showing what has been confirmed.
+ * Confirms an action on all pages that `listPages` returns, one by one. Resolves to undefined if the user declines or a
+ * confirmed page changes during a later prompt, and otherwise to a check that the same documents are still open.
  */
 export async function confirmDisruptionOfPages(
   action: MeetingDisruptionAction,
@@ -165,14 +166,17 @@ export async function confirmDisruptionOfPages(
   parentWindow?: BrowserWindow,
 ): Promise<(() => boolean) | undefined> {
   const pages = listPages();
+  const confirmed: WebContents[] = [];
   const checks: (() => boolean)[] = [];
+  // Not before a prompt, because pages that are starting often change their URL while they or others are queried.
+  const onPrompt = () => checks.push(...confirmed.splice(0).map(captureShownDocument));
   for (const page of pages) {
-    if (!(await confirmWorkspaceDocumentDisruption(action, page, parentWindow))) return undefined;
-    // Not earlier, because a page that is starting often changes its URL while it is asked.
-    checks.push(captureShownDocument(page));
+    const isConfirmed = await confirmWorkspaceDocumentDisruption(action, page, parentWindow, { onPrompt });
+    if (!isConfirmed) return undefined;
+    confirmed.push(page);
   }
+  if (!checks.every((isUnchanged) => isUnchanged())) return undefined;
+  const lifetimes = pages.map(captureWorkspaceDocumentLifetime);
   return () =>
-    !isTerminalActionActive() &&
-    haveSameItems(listPages(), pages) &&
-    checks.every((isUnchanged) => isUnchanged());
+    !isTerminalActionActive() && haveSameItems(listPages(), pages) && lifetimes.every((holds) => holds());
 }

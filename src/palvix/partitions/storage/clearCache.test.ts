@@ -6,7 +6,8 @@ import {
   CLEAR_CACHE_DIALOG_KEEP_LOGIN_DATA_CLICKED,
 } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
-import { mountLoaded, SERVER_URL, settle } from "../../../testing/testViews.ts";
+import { mountLoaded, settle } from "../../../testing/testViews.ts";
+import { invalidateWorkspaceDocumentPermissions } from "../../../workspaceContents/documentLifetimes.ts";
 import { clearWorkspaceStorage, handleClearCacheDialog } from "./clearCache.ts";
 
 async function openTwoTabs(t: TestContext) {
@@ -50,7 +51,7 @@ test("clears nothing if the user keeps another tab's unsaved work", async (t) =>
 test("stops if a tab navigates or opens while the cache is being cleared", async (t) => {
   const { page, sibling, clearCache, clearStorage } = await openTwoTabs(t);
   for (const change of [
-    async () => sibling.finishLoad(`${SERVER_URL}inbox`),
+    async () => invalidateWorkspaceDocumentPermissions(sibling.contents),
     () => mountLoaded({ tabId: "c" }),
   ]) {
     clearCache.mockImplementationOnce(async () => void (await change()));
