@@ -196,6 +196,20 @@ test("the settings menu follows the update status, and its button the computer-c
   await window.waitFor(`${find(button("Settings and more"))}.dataset.tone === "danger"`);
 });
 
+test("a menu that was opened with the keyboard leaves the focus on its button", async () => {
+  const home = await shownPage(larkspur.title!);
+  const readFocusedPage = async () => (await automation.windows.list())[0]!.focusedPage;
+  await waitFor("the page to have focus", async () => (await readFocusedPage()) === home.id);
+  await home.press("F6");
+  await waitFor("the bar to have focus", async () => (await readFocusedPage()) === window.id);
+  await window.evaluate(`${find(button("Settings and more"))}.focus()`);
+  await window.press("Enter");
+  await waitFor("the menu", () => automation.menus.readOpen());
+  await automation.menus.pick("open", "Report Inappropriate AI Content…");
+  await waitFor("the mail program", async () => (await automation.systemShell.readOpenedUrls()).length === 2);
+  assert.deepEqual([await readFocusedPage(), await readFocus(window)], [window.id, "Settings and more"]);
+});
+
 test("the transcription button offers the microphone settings, and shows a paused take's time", async () => {
   await automation.preferences.setMediaAccess("microphone", "denied");
   const labels = await openMenu("Microphone settings");
