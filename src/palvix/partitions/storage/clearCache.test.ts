@@ -6,7 +6,7 @@ import {
   CLEAR_CACHE_DIALOG_KEEP_LOGIN_DATA_CLICKED,
 } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
-import { mountLoaded, settle } from "../../../testing/testViews.ts";
+import { mount, mountLoaded, SERVER_URL, settle } from "../../../testing/testViews.ts";
 import { invalidateWorkspaceDocumentPermissions } from "../../../workspaceContents/documentLifetimes.ts";
 import { clearWorkspaceStorage, handleClearCacheDialog } from "./clearCache.ts";
 
@@ -37,6 +37,17 @@ for (const [type, options] of [
     assert.deepEqual([page.calls, sibling.calls], [["reload ignoring the cache"], []]);
   });
 }
+
+test("also reloads a page that hangs or is still waiting for its first document", async (t) => {
+  const { page } = await openTwoTabs(t);
+  page.emit("unresponsive");
+  await clearWorkspaceStorage(page.contents, false);
+  const starting = mount({ tabId: "c" });
+  await settle();
+  starting.calls.length = 0;
+  await clearWorkspaceStorage(starting.contents, false);
+  assert.deepEqual([page.calls, starting.calls], [["crash"], [`load ${SERVER_URL}`]]);
+});
 
 test("clears nothing if the user keeps another tab's unsaved work", async (t) => {
   const { page, sibling, clearCache } = await openTwoTabs(t);

@@ -2,13 +2,13 @@ import { type ClearStorageDataOptions, type Session, type WebContents, webConten
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
+import { reloadServerWebContentsViewById } from "../../../serverView/views/loading/reload.ts";
 import {
   CLEAR_CACHE_DIALOG_DELETE_LOGIN_DATA_CLICKED,
   CLEAR_CACHE_DIALOG_KEEP_LOGIN_DATA_CLICKED,
 } from "../../../store/actions.shared.ts";
 import { listen } from "../../../store/store.shared.ts";
 import { confirmDisruptionOfPages } from "../../../workspaceContents/disruptionGuard.ts";
-import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import { getAllWebContents, isServerTabContents } from "../../../workspaceContents/workspaceContents.ts";
 
 const logger = createLogger("servers/cache");
@@ -40,7 +40,7 @@ export async function clearWorkspaceStorage(page: WebContents, deleteLoginData: 
     await session.clearCache().catch(noteFailure);
     if (ownsDocuments())
       await session.clearStorageData(deleteLoginData ? {} : CACHES_ONLY).catch(noteFailure);
-    if (ownsDocuments()) leaveDocument(page, "reload", () => page.reloadIgnoringCache());
+    if (ownsDocuments()) reloadServerWebContentsViewById({ webContentsId: page.id, ignoreCache: true });
     if (failures.length > 0) throw new AggregateError(failures, "Failed to clear workspace storage");
   } finally {
     pendingCacheClears.delete(session);
