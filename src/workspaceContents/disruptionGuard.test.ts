@@ -159,19 +159,20 @@ test("asks a page that is still loading until it listens", async (t) => {
   assert.deepEqual(asked, []);
 });
 
-test("prompts again if the pages change during the prompt, up to three times in all", async (t) => {
+test("prompts up to three times if the pages change meanwhile, and only a quit then still goes ahead", async (t) => {
   const page = Object.assign(new TestPage(t), { work: "unsaved" });
   const changes = { navigation: () => page.navigate(), "new page": () => new TestPage(t, "new") };
   for (const [name, change] of Object.entries(changes)) {
-    for (const [changedTimes, expected] of [
-      [2, true],
-      [3, false],
+    for (const [action, changedTimes, expected] of [
+      ["restart", 2, true],
+      ["restart", 3, false],
+      ["quit", 3, true],
     ] as const) {
       const asked = answerMessageBoxes(t, (count) => {
         if (count <= changedTimes) change();
         return CONFIRM;
       });
-      assert.deepEqual([await confirmMeetingDisruption("quit"), asked.length], [expected, 3], name);
+      assert.deepEqual([await confirmMeetingDisruption(action), asked.length], [expected, 3], name);
     }
   }
 });

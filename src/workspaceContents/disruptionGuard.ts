@@ -79,6 +79,8 @@ async function askUntilSettled(action: MeetingDisruptionAction, disruption: Disr
       // Don't ask again about a destroyed page: the prompt would describe the risks of other pages.
       if (disruption.contents?.isDestroyed()) break;
     }
+    // The user has confirmed each time, and a page that reloads itself must not keep the application running.
+    return action === "quit";
   } catch (error) {
     logger.warn("[meeting-guard] document confirmation failed", error);
   }
