@@ -161,7 +161,7 @@ test("the find bar counts and steps through matches, and leaves the last one sel
   assert.equal((await describeWindow()).focusedPage, page.id);
 });
 
-test("the menu and the find bar work in frames, and the bar keeps the focus across an app switch", async () => {
+test("the menu and the find bar work in frames, and the bar gets its focus back", async () => {
   await page.evaluate(/* js */ `new Promise((onload) => {
     const srcdoc = '<body style="margin:0"><a href="${OUTSIDE}/2" style="display:block;height:100vh">quokka</a>';
     document.querySelector(".playground").append(
@@ -181,6 +181,9 @@ test("the menu and the find bar work in frames, and the bar keeps the focus acro
   await waitFor("the window's focus", async () => (await describeWindow()).focused);
   await application.press("Enter");
   await waitForStatus(bar, "2 of 4");
+
+  await (await user.rootPage()).click(".side-bar");
+  await waitFor("the bar's focus", async () => (await describeWindow()).focusedPage === bar.id);
 });
 
 test("the find bar follows a resize, stays out of the drag region and closes on a switch", async () => {

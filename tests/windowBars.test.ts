@@ -53,14 +53,11 @@ test("after the mouse was used in a bar, the user can type in the page again", a
     ".tab-close",
     'button[aria-label="Copy link"]',
     'button[aria-label="Reload"]',
+    ".side-bar",
   ]) {
     await window.click(selector);
     await waitForFocus(selector);
   }
-  for (const type of ["mouseDown", "mouseUp"] as const) {
-    await automation.pages.input(window.id, { type, x: 24, y: 600, button: "left", clickCount: 1 });
-  }
-  await waitForFocus("a click beside the buttons");
   const [first, last] = [".side-bar li:first-child button", ".side-bar li:last-child button"] as const;
   for (const [from, to] of [
     [first, last],

@@ -53,6 +53,9 @@ function createWorkspaceFindBar() {
       if (!getSessionFor(contents)) closeWorkspaceFindBar();
     },
 
+    /** Returns the page's find bar if the user was last there, or else the page. */
+    getLastFocusedPage: (contents: WebContents) => getSessionFor(contents)?.lastFocused ?? contents,
+
     repositionWorkspaceFindBarFor: (contents: WebContents) => getSessionFor(contents)?.positionFindBar(),
 
     /** Call after raising the page's view, which would otherwise cover its bar. */
@@ -63,6 +66,7 @@ function createWorkspaceFindBar() {
 export const {
   closeWorkspaceFindBar,
   closeWorkspaceFindBarUnlessFor,
+  getLastFocusedPage,
   openWorkspaceFindBar,
   raiseWorkspaceFindBarFor,
   repositionWorkspaceFindBarFor,

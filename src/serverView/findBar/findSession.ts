@@ -52,6 +52,8 @@ export class FindSession {
   readonly #view = new WebContentsView({ webPreferences: createHardenedWebPreferences() });
   /** Kept separately because `view.webContents` is unavailable once the contents are closed. */
   readonly bar = this.#view.webContents;
+  /** The bar or its target. The user may type in the page while the bar is open. */
+  #lastFocused = this.bar;
   #detach: Undo = () => {};
   #query = "";
   #isOpen = true;
@@ -63,6 +65,10 @@ export class FindSession {
 
   get isOpen(): boolean {
     return this.#isOpen;
+  }
+
+  get lastFocused(): WebContents {
+    return this.#lastFocused;
   }
 
   start(): void {
@@ -121,6 +127,12 @@ export class FindSession {
   #listen(): void {
     const [bar, target, window] = [listenTo(this.bar), listenTo(this.target), listenTo(this.#host)];
     this.#detach = combineUndos(bar.stop, target.stop, window.stop);
+    bar.on("focus", () => {
+      this.#lastFocused = this.bar;
+    });
+    target.on("focus", () => {
+      this.#lastFocused = this.target;
+    });
     bar.on("console-message", ({ message }) => this.#receive(message));
     bar.on("render-process-gone", () => this.close());
     bar.once("destroyed", () => this.close());

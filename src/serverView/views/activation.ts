@@ -3,7 +3,11 @@ import { requestPageFocus, returnPageFocus } from "../../rootWindow/pageFocus.ts
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { setActiveKey } from "../../workspaceContents/workspaceContents.ts";
-import { closeWorkspaceFindBarUnlessFor, raiseWorkspaceFindBarFor } from "../findBar/findInPage.ts";
+import {
+  closeWorkspaceFindBarUnlessFor,
+  getLastFocusedPage,
+  raiseWorkspaceFindBarFor,
+} from "../findBar/findInPage.ts";
 import { noteWantedRecovery } from "./loading/recoveryState.ts";
 import { warnOnFailure } from "./log.ts";
 import { applyViewPaintPolicy } from "./paintPolicy.ts";
@@ -39,7 +43,7 @@ export function hideAllServerWebContentsViews(): void {
 
 export function focusServerWebContentsView(identity: ViewIdentity): void {
   const entry = getLiveEntry(identity);
-  if (entry && isActiveEntry(entry)) requestPageFocus(entry.webContents);
+  if (entry && isActiveEntry(entry)) requestPageFocus(getLastFocusedPage(entry.webContents));
 }
 
 function showOnly(shown: WorkspaceViewEntry | undefined): void {
