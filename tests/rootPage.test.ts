@@ -26,7 +26,7 @@ const namesake = {
   accountUserHash: JONAH.userHash,
   accountEmail: JONAH.email,
 };
-const servers = [withUnloadedTabs(larkspur, ["One", "Two", "Three"]), tidewater, namesake];
+const servers = [withUnloadedTabs(larkspur, ["One", "Two", "Three", "Four"]), tidewater, namesake];
 
 // The tests share one application: each continues from the state that the previous one leaves.
 const application = await startSignedIn(
@@ -126,8 +126,9 @@ test("Alt+Arrow moves a workspace and keeps the focus on it", async () => {
 });
 
 test("Tab reaches every button, and the side-bar toggle keeps the focus when it moves", async () => {
-  assert.deepEqual((await tabThrough(window, 17)).slice(2), [
+  assert.deepEqual((await tabThrough(window, 19)).slice(2), [
     ...["Add another account", "Home", "One", "Close One", "Two", "Close Two", "Three", "Close Three"],
+    ...["Four", "Close Four"],
     ...["New tab", "Show tabs", "Transcribe this meeting", "Microphone settings", "Copy link", "Reload"],
     "Settings and more",
   ]);
@@ -225,7 +226,7 @@ test("the transcription button offers the microphone settings, and shows a pause
 });
 
 test("the tabs menu shows a tab, Copy link confirms, and Reload reloads the tab", async () => {
-  assert.deepEqual(await openMenu("Show tabs"), ["Home", "One", "Two", "Three", "Close All Tabs"]);
+  assert.deepEqual(await openMenu("Show tabs"), ["Home", "One", "Two", "Three", "Four", "Close All Tabs"]);
   await automation.menus.pick("open", "One");
   const page = await shownPage("Chats");
   await page.evaluate("globalThis.isOld = true");
@@ -241,14 +242,20 @@ test("tab widths stay frozen after a close until the pointer leaves the strip", 
   const width = `${find(".tab")}.offsetWidth`;
   const before = await window.evaluate(width);
   await window.click(".tab", { text: "Two", button: "middle" });
-  await waitForTabs("Chats *, Three");
+  await waitForTabs("Chats *, Three, Four");
   assert.equal(await window.evaluate(width), before);
   await window.hover(button("Reload"));
   await window.waitFor(`${width} > ${before}`);
 });
 
-test("closing a tab with the keyboard moves the focus to the next one's close button", async () => {
-  await window.evaluate(`${find(button("Close Three"))}.focus()`);
+test("closing a tab with the keyboard moves the focus to the same button of the next one", async () => {
+  await window.evaluate(`${find('.tab-title[title^="Three"]')}.focus()`);
+  await window.press("ContextMenu");
+  await waitFor("the menu", () => automation.menus.readOpen());
+  await automation.menus.pick("open", "Close Tab");
+  await waitForTabs("Chats *, Four");
+  assert.equal(await readFocus(window), "Four");
+  await window.press("Tab");
   await window.press("Enter");
   await waitForTabs("Chats *");
   assert.equal(await readFocus(window), "Close Chats");

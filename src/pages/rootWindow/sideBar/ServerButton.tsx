@@ -24,7 +24,7 @@ export const ServerButton = memo(function ServerButton(props: ServerButtonProps)
   const badgeText = formatServerBadge(props);
   const description = describe(props);
   const item = useRef<HTMLLIElement>(null);
-  useFocusHandover(item, "button");
+  useFocusHandover(item);
 
   // A shortcut or a link can select a workspace that is scrolled out of view.
   useEffect(() => {

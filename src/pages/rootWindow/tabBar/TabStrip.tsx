@@ -98,7 +98,7 @@ const Tab = memo(function Tab({ serverId, tab, isActive, shortcutNumber }: TabPr
   const view = { serverId, tabId: tab.id };
   const title = getTabDisplayTitle(tab, t("workspace.loading.tabTitle"));
 
-  useFocusHandover(element, ".tab-close");
+  useFocusHandover(element);
 
   const close = async (event: MouseEvent) => {
     event.stopPropagation();
