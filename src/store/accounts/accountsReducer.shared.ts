@@ -13,11 +13,7 @@ import {
   startPendingLogin,
   updatePendingLogin,
 } from "./signInActions.shared.ts";
-import {
-  chooseCurrentAccount,
-  coercePersistedPalvixState,
-  toCurrentSession,
-} from "./storedAccounts.shared.ts";
+import { coercePersistedPalvixState } from "./storedAccounts.shared.ts";
 
 const SIGNED_OUT: PalvixState = {
   isAuthenticated: false,
@@ -95,23 +91,12 @@ function reduce(state: PalvixState, { type, payload }: actions.DesktopAction): P
   }
 }
 
-function restorePersistedPalvixState(state: PalvixState, persisted: unknown): PalvixState {
+function restorePersistedPalvixState({ pendingLogin }: PalvixState, persisted: unknown): PalvixState {
   const { value } = coercePersistedPalvixState(persisted);
-  const { accounts = [], rootDomain = PRODUCTION_ROOT } = value;
-  setRootDomain(rootDomain);
-  return {
-    ...state,
-    ...value,
-    ...toCurrentSession(chooseCurrentAccount(accounts, value.userHash)),
-    isLoading: false,
-    isSyncing: false,
-    error: null,
-    workspaces: value.workspaces ?? [],
-    hiddenWorkspaceIds: value.hiddenWorkspaceIds ?? [],
-    hiddenWorkspaces: value.hiddenWorkspaces ?? [],
-    accounts,
-    rootDomain,
-  };
+  const idle = { isLoading: false, isSyncing: false, error: null };
+  const restored = { ...SIGNED_OUT, pendingLogin, ...value, ...idle };
+  setRootDomain(restored.rootDomain);
+  return restored;
 }
 
 /**
