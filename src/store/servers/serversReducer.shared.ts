@@ -155,20 +155,19 @@ function getTabsOn(url: string, existing: Server): Server["tabs"] {
 function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/add-workspace"]): Servers {
   const candidate = tryNormalizeServer(server);
   if (!candidate) return state;
-  const sameIndex = state.findIndex((existing) => isSameWorkspaceServer(existing, candidate));
-  const index =
-    sameIndex < 0 ? state.findIndex((existing) => isIdentitylessUrlMatch(existing, candidate)) : sameIndex;
-  const existing = state[index];
+  const same = state.find((server) => isSameWorkspaceServer(server, candidate));
+  const existing = same ?? state.find((server) => isIdentitylessUrlMatch(server, candidate));
   if (!existing) return [...state, candidate];
 
-  const isAdopted = sameIndex < 0;
   const merged = tryNormalizeServer({
     ...existing,
     ...candidate,
-    title: isAdopted ? (existing.title ?? candidate.title) : (candidate.title ?? existing.title),
+    title: same ? (candidate.title ?? same.title) : (existing.title ?? candidate.title),
     tabs: getTabsOn(candidate.url, existing) ?? candidate.tabs,
   });
-  return merged && !areJsonValuesEqual(existing, merged) ? state.with(index, merged) : state;
+  return merged && !areJsonValuesEqual(existing, merged)
+    ? state.with(state.indexOf(existing), merged)
+    : state;
 }
 
 function reduceServersLoaded(
