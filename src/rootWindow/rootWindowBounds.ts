@@ -53,15 +53,20 @@ function isWhollyOnScreen(bounds: Rectangle): boolean {
   return visibleArea >= width * height;
 }
 
-/** Keeps a window that is all visible, also across displays. Any other is limited to a display, and moved into it. */
-function fitOnScreen(bounds: Rectangle): Rectangle {
-  if (!isOnWayland() && isWhollyOnScreen(bounds)) return bounds;
-  // On Wayland, the desktop places the window, on any display.
-  const displays = isOnWayland() ? screen.getAllDisplays() : [screen.getDisplayMatching(bounds)];
+/** Limits the size to the greatest width and height of the displays. */
+function limitSize(bounds: Rectangle, displays: readonly Display[]): Rectangle {
   const width = Math.min(bounds.width, Math.max(...displays.map(({ workArea }) => workArea.width)));
   const height = Math.min(bounds.height, Math.max(...displays.map(({ workArea }) => workArea.height)));
-  const limited = { ...bounds, width, height };
-  return isOnWayland() ? limited : moveInside(limited, screen.getDisplayMatching(bounds).workArea);
+  return { ...bounds, width, height };
+}
+
+/** Keeps a window that is all visible, also across displays. Any other is limited to a display, and moved into it. */
+function fitOnScreen(bounds: Rectangle): Rectangle {
+  // On Wayland, the desktop places the window, on any display.
+  if (isOnWayland()) return limitSize(bounds, screen.getAllDisplays());
+  if (isWhollyOnScreen(bounds)) return bounds;
+  const display = screen.getDisplayMatching(bounds);
+  return moveInside(limitSize(bounds, [display]), display.workArea);
 }
 
 /** Returns the saved bounds, fitted to the displays, or the first-run bounds if they are on none. */
