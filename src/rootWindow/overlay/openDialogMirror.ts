@@ -20,10 +20,11 @@ import {
 } from "./openDialog.shared.ts";
 import { setOverlayVisible } from "./overlayView.ts";
 
-/** True while an update offer waits until the window is shown and no other dialog is open. */
-let isUpdatePending = false;
-/** True if a meeting or transcription already ran when the offer began to wait. The offer may then return during it. */
-let isAllowedInMeeting = false;
+/**
+ * Set while an update offer waits until the window is shown and no other dialog is open. It may return during a meeting
+ * or transcription only if one already ran when it began to wait.
+ */
+let waitingUpdate: { readonly isAllowedInMeeting: boolean } | undefined;
 
 const getOpenDialog = () => desktopStore.get(openDialogAtom);
 const hasUpdateOffer = () => Boolean(desktopStore.get(newUpdateVersionAtom));
@@ -33,8 +34,7 @@ function close(dialog: OpenDialogKey): void {
 }
 
 function deferUpdate(): void {
-  isUpdatePending = true;
-  isAllowedInMeeting = isMeetingDisruptionRisk();
+  waitingUpdate = { isAllowedInMeeting: isMeetingDisruptionRisk() };
 }
 
 /**
@@ -70,28 +70,28 @@ export function wireOpenDialogMirror(): Undo {
   }
 
   function presentUpdate(): void {
-    const isWanted = mayPresent() && hasUpdateOffer();
+    waitingUpdate = undefined;
+    if (!mayPresent() || !hasUpdateOffer()) return;
     const current = getOpenDialog();
     const mustWait = desktopStore.get(isWindowHiddenAtom) || (current !== null && current !== "update");
-    isUpdatePending = false;
-    if (isWanted && mustWait) deferUpdate();
-    else if (isWanted) setOpenDialog("update");
+    if (mustWait) deferUpdate();
+    else setOpenDialog("update");
   }
 
   function presentPendingUpdate(): void {
-    if (!isUpdatePending || getOpenDialog() !== null) return;
+    if (!waitingUpdate || getOpenDialog() !== null) return;
     // Deferred, so that the dispatch that closed the last dialog finishes first.
     queueMicrotask(() => {
       // An offer keeps waiting during a terminal action, which can still fail.
-      if (!isUpdatePending || !mayPresent()) return;
+      if (!waitingUpdate || !mayPresent()) return;
       // A meeting or transcription may have started while the offer waited.
-      if (isMeetingDisruptionRisk() && !isAllowedInMeeting) postponeUpdate();
+      if (isMeetingDisruptionRisk() && !waitingUpdate.isAllowedInMeeting) postponeUpdate();
       else presentUpdate();
     });
   }
 
   function closeUpdate(): void {
-    isUpdatePending = false;
+    waitingUpdate = undefined;
     close("update");
   }
 
@@ -137,7 +137,7 @@ export function wireOpenDialogMirror(): Undo {
 
   return combineUndos(
     () => {
-      isUpdatePending = false;
+      waitingUpdate = undefined;
     },
     listen(
       ({ type }) => Object.hasOwn(handlers, type),
@@ -161,7 +161,7 @@ function postponeUpdate(): void {
  * a call, before its page is told.
  */
 export function closeDialogForCall(): void {
-  if (getOpenDialog() === "update" || isUpdatePending) postponeUpdate();
+  if (getOpenDialog() === "update" || waitingUpdate) postponeUpdate();
   const dialog = getOpenDialog();
   if (dialog !== null) dispatch({ type: DIALOG_DISMISSALS[dialog] });
 }
