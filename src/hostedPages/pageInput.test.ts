@@ -5,7 +5,7 @@ import type { BrowserWindow } from "electron";
 import { currentViewActions } from "../state/settings/currentView.shared.ts";
 import { HERE, loadTabs, TestPage } from "../testing/testPages.ts";
 import { consumeWorkspaceUserGesture } from "../workspaceContents/userGestures.ts";
-import { createWorkspaceInputInstaller } from "./pageInput.ts";
+import { installWorkspaceInput } from "./pageInput.ts";
 
 function openPage(t: TestContext, tabId?: string) {
   loadTabs("a");
@@ -15,7 +15,7 @@ function openPage(t: TestContext, tabId?: string) {
     webContents: new EventEmitter(),
   });
   const page = Object.assign(new TestPage(t, tabId), { focus: t.mock.fn() });
-  createWorkspaceInputInstaller(rootWindow as unknown as BrowserWindow)(page.contents);
+  installWorkspaceInput(page.contents, rootWindow as unknown as BrowserWindow);
   return page;
 }
 

@@ -11,18 +11,16 @@ import {
   isActiveWorkspaceTabContents,
 } from "../workspaceContents/workspaceContents.ts";
 
-/** Returns a function that installs the keyboard, mouse and focus handling of one hosted page. */
-export function createWorkspaceInputInstaller(rootWindow: BrowserWindow): (page: WebContents) => void {
-  return (page) => {
-    yieldInputToOverlay(page);
-    // Before the shortcuts: one that switches tabs must forget its own key press too.
-    markUserGestures(page);
-    installShortcutHandler(page, page.id);
-    page.on("focus", () => {
-      if (!isModalOverlayBlockingInput() && !isActiveWorkspaceTabContents(page))
-        moveFocusOffHiddenPage(rootWindow);
-    });
-  };
+/** Installs the keyboard, mouse and focus handling of a hosted page. */
+export function installWorkspaceInput(page: WebContents, rootWindow: BrowserWindow): void {
+  yieldInputToOverlay(page);
+  // Before the shortcuts: one that switches tabs must forget its own key press too.
+  markUserGestures(page);
+  installShortcutHandler(page, page.id);
+  page.on("focus", () => {
+    if (!isModalOverlayBlockingInput() && !isActiveWorkspaceTabContents(page))
+      moveFocusOffHiddenPage(rootWindow);
+  });
 }
 
 function markUserGestures(page: WebContents): void {

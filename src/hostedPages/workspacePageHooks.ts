@@ -32,7 +32,7 @@ import {
   installWorkspaceNavigationGuard,
   watchInPageNavigation,
 } from "./navigation/navigationGuard.ts";
-import { createWorkspaceInputInstaller } from "./pageInput.ts";
+import { installWorkspaceInput } from "./pageInput.ts";
 import { installWorkspaceChildWindowTracking } from "./popups/isolatedPopups.ts";
 import { installWorkspaceWindowOpenRouting } from "./popups/windowOpenRouting.ts";
 import { followPageTitle } from "./shownTitle.ts";
@@ -55,7 +55,6 @@ export function installWorkspaceAttachHandling(
 ): void {
   const { rootWindow, pipVisibility } = wiring;
   const installPermissions = createSessionPermissionInstaller(rootWindow);
-  const installInput = createWorkspaceInputInstaller(rootWindow);
   setWebContentsViewAttachHandler((page, serverId, serverUrl) => {
     const { id } = page;
     const guard = { ...wiring, serverId, serverUrl };
@@ -78,7 +77,7 @@ export function installWorkspaceAttachHandling(
 
     // Done here because a view can be visible, titled and receiving input before its first 'dom-ready'.
     initializeWorkspaceZoom(page, serverId);
-    installInput(page);
+    installWorkspaceInput(page, rootWindow);
     followPageTitle(page);
     installWorkspaceSessionFlush(page);
     pipVisibility.follow(page);
