@@ -51,18 +51,13 @@ export function installNotificationPolyfill(
     onshow: Handler = null;
     onaction: Handler = null;
     readonly #creation: Promise<string | undefined>;
-    #close: (() => Promise<void>) | undefined;
+    #destruction: Promise<void> | undefined;
     #isClosed = false;
 
     constructor(title: string, options: object = {}) {
       super();
       const onEvent = (event: NotificationEvent) => this.#handle(event);
       this.#creation = (async () => bridge.createNotification({ title, ...options, onEvent }))();
-      this.#close = async () => {
-        const handle = await this.#creation.catch(() => undefined);
-        if (handle) bridge.destroyNotification(handle);
-        this.#handle({ type: "close" });
-      };
       this.#creation.catch((error) => {
         const message = error instanceof Error ? error.message : "Notification request failed";
         this.#handle({ type: "error", detail: message });
@@ -95,9 +90,13 @@ export function installNotificationPolyfill(
     }
 
     close(): void {
-      const close = this.#close;
-      this.#close = undefined;
-      void close?.();
+      this.#destruction ??= this.#destroy();
+    }
+
+    async #destroy(): Promise<void> {
+      const handle = await this.#creation.catch(() => undefined);
+      if (handle) bridge.destroyNotification(handle);
+      this.#handle({ type: "close" });
     }
   }
 
