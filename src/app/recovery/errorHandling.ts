@@ -8,6 +8,7 @@ import {
 } from "../../errorReporting/errorReporting.ts";
 import { translateOr } from "../../i18n/translate.shared.ts";
 import { toError } from "../../lang/errors.shared.ts";
+import { withPromiseTimeout } from "../../lang/time.shared.ts";
 import { exitApp } from "../../lifecycle/exitApp.ts";
 import {
   claimTerminalAction,
@@ -122,12 +123,7 @@ function translateFatalText(name: string, fallback: string, values?: Record<stri
   return typeof text === "string" && text !== "" ? text : fallback;
 }
 
-function settleWithin(work: Promise<unknown>, milliseconds: number): Promise<void> {
-  return new Promise((resolve) => {
-    const timer = setTimeout(resolve, milliseconds);
-    work.finally(() => {
-      clearTimeout(timer);
-      resolve();
-    });
-  });
+/** Never rejects. */
+function settleWithin(work: Promise<unknown>, milliseconds: number): Promise<unknown> {
+  return withPromiseTimeout(work, milliseconds, "Timed out").catch(() => {});
 }
