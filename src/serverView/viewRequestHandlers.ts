@@ -27,7 +27,7 @@ import { reloadServerWebContentsView } from "./views/loading/reload.ts";
 import { logger } from "./views/log.ts";
 import { mountServerWebContentsView } from "./views/mount.ts";
 import { setServerWebContentsViewBounds } from "./views/placement/bounds.ts";
-import { getServerTabContents, getServerWebContentsViewUrl, isLiveEntry, views } from "./views/registry.ts";
+import { getLiveEntries, getServerTabContents, getServerWebContentsViewUrl } from "./views/registry.ts";
 
 /* Handles the root page's view requests that depend on state outside `views/`, such as the selection. */
 
@@ -54,7 +54,7 @@ export function focusSelectedView(tab: ViewIdentity): void {
 }
 
 export function listLiveViews(): ViewIdentity[] {
-  return [...views.values()].filter(isLiveEntry).map(({ serverId, tabId }) => ({ serverId, tabId }));
+  return getLiveEntries().map(({ serverId, tabId }) => ({ serverId, tabId }));
 }
 
 export function mountView(request: DesktopIpcArgs<"wcv/mount">[0]) {
