@@ -1,5 +1,6 @@
 import { session } from "electron";
 import { PARTITION_PATTERN } from "../ipc/schemas.shared.ts";
+import { isRecent } from "../lang/time.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 import { isRecord } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
@@ -22,9 +23,8 @@ export function preconnectWorkspace(serverUrl: string, partition: string): void 
     const url = tryParseUrl(serverUrl);
     if (!PARTITION_PATTERN.test(partition) || !url || !isHttpsOrLoopbackUrl(url)) return;
     if (isWorkspacePartitionNetworkSuspended(partition)) return;
-    const now = Date.now();
-    if (now - (lastPreconnectAt.get(partition) ?? -Infinity) < PRECONNECT_WINDOW_MS) return;
-    lastPreconnectAt.set(partition, now);
+    if (isRecent(lastPreconnectAt.get(partition) ?? -Infinity, PRECONNECT_WINDOW_MS)) return;
+    lastPreconnectAt.set(partition, Date.now());
     session.fromPartition(partition).preconnect({ url: url.origin, numSockets: 1 });
   } catch (error) {
     logger.debug("workspace preconnect skipped", error);

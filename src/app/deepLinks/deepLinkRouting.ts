@@ -1,4 +1,5 @@
 import { routeDesktopIntegrationOAuthDeepLink } from "../../hostedPages/integrations/integrationOAuth.ts";
+import { isRecent } from "../../lang/time.shared.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { consumePalvixOAuthCallback } from "../../palvix/signIn/browserSignIn.ts";
@@ -81,7 +82,7 @@ export function rememberUniversalLink(link: string): void {
 function isBrowserEcho(url: string): boolean {
   const handedOverAt = universalLinkBouncesAt.get(url);
   if (handedOverAt === undefined) return false;
-  if (handedOverAt > 0 && Date.now() - handedOverAt < UNIVERSAL_LINK_BOUNCE_WINDOW_MS) return true;
+  if (isRecent(handedOverAt, UNIVERSAL_LINK_BOUNCE_WINDOW_MS)) return true;
   universalLinkBouncesAt.set(url, Date.now());
   return false;
 }

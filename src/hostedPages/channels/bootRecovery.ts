@@ -1,5 +1,5 @@
 import type { Session, WebContents } from "electron";
-import { withPromiseTimeout } from "../../lang/time.shared.ts";
+import { isRecent, withPromiseTimeout } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
@@ -46,7 +46,7 @@ function clearBootRecoveryStorageWithinDeadline(session: Session): Promise<void>
 function isCoolingDown(page: WebContents): boolean {
   const admittedAt = destructiveReloadAtByWebContents.get(page) ?? Number.NEGATIVE_INFINITY;
   return (
-    destructiveReloadsInFlight.has(page) || Date.now() - admittedAt < DESTRUCTIVE_WORKSPACE_RELOAD_COOLDOWN_MS
+    destructiveReloadsInFlight.has(page) || isRecent(admittedAt, DESTRUCTIVE_WORKSPACE_RELOAD_COOLDOWN_MS)
   );
 }
 

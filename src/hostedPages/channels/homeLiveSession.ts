@@ -1,4 +1,5 @@
 import type { BrowserWindow, WebContents } from "electron";
+import { isRecent } from "../../lang/time.shared.ts";
 import { isHttpUrl, tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
@@ -54,11 +55,10 @@ export function moveLiveSessionOutOfHome(window: BrowserWindow, home: WebContent
 }
 
 function restoreHome(home: WebContents, serverUrl: string, handedOffUrl: string): void {
-  const now = Date.now();
   const last = lastHandoffByContents.get(home);
-  lastHandoffByContents.set(home, { url: handedOffUrl, at: now });
+  lastHandoffByContents.set(home, { url: handedOffUrl, at: Date.now() });
   // A quick repeat means that the previous page leads straight back into the meeting.
-  const isRepeat = last?.url === handedOffUrl && now - last.at < REPEAT_HANDOFF_WINDOW_MS;
+  const isRepeat = last?.url === handedOffUrl && isRecent(last.at, REPEAT_HANDOFF_WINDOW_MS);
 
   const history = home.navigationHistory;
   const index = history.getActiveIndex() - 1;

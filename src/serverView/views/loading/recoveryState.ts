@@ -1,4 +1,5 @@
 import type { Rectangle } from "electron";
+import { isRecent } from "../../../lang/time.shared.ts";
 import type { ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import type { MountView } from "../mount.ts";
 
@@ -25,9 +26,8 @@ export const unexpectedDestroyAttempts = new Map<string, number[]>();
 
 /** Returns the number of recent unexpected destroys of this view, including this one. */
 export function recordUnexpectedDestroy(key: string): number {
-  const now = Date.now();
   const earlier = unexpectedDestroyAttempts.get(key) ?? [];
-  const attempts = [...earlier.filter((time) => now - time <= UNEXPECTED_DESTROY_WINDOW_MS), now];
+  const attempts = [...earlier.filter((time) => isRecent(time, UNEXPECTED_DESTROY_WINDOW_MS)), Date.now()];
   unexpectedDestroyAttempts.set(key, attempts);
   return attempts.length;
 }
