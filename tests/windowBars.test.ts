@@ -53,6 +53,8 @@ test("after the mouse was used in a bar, the user can type in the page again", a
     ".tab-close",
     'button[aria-label="Copy link"]',
     'button[aria-label="Reload"]',
+    'button[aria-label="Hide sidebar"]',
+    'button[aria-label="Show sidebar"]',
     ".side-bar",
   ]) {
     await window.click(selector);

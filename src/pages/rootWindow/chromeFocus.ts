@@ -1,4 +1,5 @@
 import { FOCUS_CHROME_BAR_CHANNEL } from "../../rootWindow/chromeBar.shared.ts";
+import { isMouseClick } from "../kit/mouseClick.ts";
 import { returnFocusToPage } from "./tabCommands.ts";
 
 const CURRENT_TAB = ".workspace:not([hidden]) .tab-bar [aria-current]";
@@ -7,7 +8,7 @@ const BACK_BUTTON = ".auth-chrome-bar button";
 
 /**
  * Focuses the selected tab when the user comes here from a view's page with F6, and returns the focus to that page
- * after a mouse click beside the controls.
+ * after a mouse click. A space would otherwise press the clicked button again.
  */
 export function installChromeFocus(): void {
   desktopIpc.on(FOCUS_CHROME_BAR_CHANNEL, () => {
@@ -16,8 +17,8 @@ export function installChromeFocus(): void {
     control?.blur();
     control?.focus({ focusVisible: true });
   });
-  addEventListener("click", ({ detail }) => {
-    // `detail` is 0 if assistive technology presses a control, which does not focus it.
-    if (detail > 0 && document.activeElement === document.body) returnFocusToPage();
+  addEventListener("click", (event) => {
+    // A menu returns the focus when it closes.
+    if (isMouseClick(event) && !document.activeElement?.ariaHasPopup) returnFocusToPage();
   });
 }

@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { t } from "../../../i18n/translate.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "../../../servers/server.shared.ts";
@@ -7,9 +7,8 @@ import { SIDE_BAR_SERVER_RELOAD } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
 import { CheckIcon, ChevronDownIcon, CloseIcon, LinkIcon, ReloadIcon } from "../../kit/icons.tsx";
 import { invokeMain } from "../../kit/invokeMain.ts";
-import { isMouseClick } from "../../kit/mouseClick.ts";
 import { menuItem, SEPARATOR, useMenuButton } from "../popupMenu.ts";
-import { returnFocusAfterMenu, returnFocusToPage, showTab } from "../tabCommands.ts";
+import { returnFocusAfterMenu, showTab } from "../tabCommands.ts";
 import { ChromeButton } from "./ChromeButton.tsx";
 import { getTabDisplayTitle } from "./tabNames.ts";
 
@@ -82,8 +81,7 @@ export function CopyUrlButton({ serverId, tabId }: ViewIdentity) {
     return () => clearTimeout(timer);
   }, [resetMs]);
 
-  const copy = async (event: MouseEvent) => {
-    if (isMouseClick(event)) returnFocusToPage();
+  const copy = async () => {
     if (isPending) return;
     setState("pending");
     try {
@@ -116,8 +114,7 @@ export function CopyUrlButton({ serverId, tabId }: ViewIdentity) {
 
 export function ReloadButton({ serverId, tabId }: ViewIdentity) {
   const [clicks, setClicks] = useState(0);
-  const reload = (event: MouseEvent) => {
-    if (isMouseClick(event)) returnFocusToPage();
+  const reload = () => {
     setClicks(clicks + 1);
     if (tabId === HOME_TAB_ID) {
       dispatch({ type: SIDE_BAR_SERVER_RELOAD, payload: serverId });
