@@ -1,5 +1,4 @@
 import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
-import type { BootstrapAccount } from "../../palvixProtocol/bootstrapAccounts.shared.ts";
 import { findAccount } from "../../store/accounts/accountList.shared.ts";
 import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNTS_LOADED } from "../../store/actions.shared.ts";
@@ -55,9 +54,8 @@ export async function discoverLinkedAccounts(
       : linked !== userHash && isRevocationQueued({ userHash: linked, refreshToken: used.refreshToken });
   const found = result.value.data.accounts.filter((account) => !isSignedOut(account.user_hash));
 
-  const isPendingLogin = pendingLoginId !== undefined;
-  const accounts = found.map((account) => buildLinkedAccount(state, live, account, isPendingLogin));
-  const payload = { accounts, ...(isPendingLogin && { pendingLoginId }) };
+  const accounts = found.map((account) => buildLinkedAccount(state, live, account.user_hash, account.email));
+  const payload = { accounts, ...(pendingLoginId !== undefined && { pendingLoginId }) };
   if (
     accounts.length > 0 &&
     !persistAndBroadcastMainAuthAction({ type: PALVIX_ACCOUNTS_LOADED, payload }, page)
@@ -70,25 +68,20 @@ export async function discoverLinkedAccounts(
 /**
  * A newly found account shares the refresh token of the account that found it. Both tokens come from one
  * session: a user who signs in again is stored with another one, and revoking that must not end the new one.
- *
- * A pending login stages its linked accounts with its own session, even if they are signed in. The commit then keeps
- * their earlier session and revokes this one, through which they would return after a sign-out.
  */
 function buildLinkedAccount(
   state: PalvixState,
   finder: MainOwnedCredential,
-  { user_hash: userHash, email }: BootstrapAccount,
-  isPendingLogin: boolean,
+  userHash: string,
+  email: string,
 ): StoredAccount {
-  const known = isPendingLogin
-    ? findAccount(state.pendingLogin?.accounts ?? [], userHash)
-    : getStoredAccountForRefresh(state, userHash);
-  const session = userHash === finder.userHash ? finder : known;
+  const stored = getStoredAccountForRefresh(state, userHash);
+  const session = userHash === finder.userHash ? finder : stored;
   return {
     accessToken: session?.accessToken ?? "",
     refreshToken: session?.refreshToken || finder.refreshToken,
     userHash,
-    email: email || known?.email || "",
+    email: email || stored?.email || "",
     expiresAt: session?.expiresAt ?? 0,
   };
 }

@@ -19,7 +19,7 @@ import {
   type RequestingPage,
 } from "./accountCommit.ts";
 import { abortAccountWork } from "./accountRemoval.ts";
-import { revokeReplacedSessions, withLinkedAccounts } from "./replacedSessions.ts";
+import { readLinkedAccounts, revokeReplacedSessions } from "./replacedSessions.ts";
 
 const logger = createLogger("palvix/ipc");
 
@@ -97,10 +97,12 @@ export function commitPendingLogin(page: RequestingPage, request: PendingLoginRe
  * the same transaction. Returns false if the sign-in has been committed.
  */
 export function cancelPendingLogin(pendingLoginId: string): boolean {
-  const before = withLinkedAccounts(getState().palvix);
+  const before = getState().palvix;
   const { pendingLogin } = before;
   if (pendingLogin?.pendingLoginId !== pendingLoginId) return false;
-  const userHashes = [pendingLogin, ...(pendingLogin.accounts ?? [])].map(({ userHash }) => userHash);
+  // The page may not have asked for the linked accounts yet.
+  const signingIn = [pendingLogin, ...(pendingLogin.accounts ?? []), ...readLinkedAccounts(pendingLogin)];
+  const userHashes = [...new Set(signingIn.map(({ userHash }) => userHash))];
   for (const userHash of userHashes) abortAccountWork(userHash);
   commitAccountAction({ type: PALVIX_PENDING_LOGIN_CANCELLED }, undefined, (next) =>
     revokeReplacedSessions(before, next),

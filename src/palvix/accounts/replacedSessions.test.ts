@@ -35,15 +35,37 @@ const listLiveUsers = ({ refreshToken }: SignedInAccount) =>
   service.authority.sessions.find(({ refreshTokens }) => refreshTokens.includes(refreshToken))
     ?.liveUserHashes;
 
-test("signing in again ends the account's old session, and leaves its linked account alone", async (t) => {
-  const [old, linked] = await signInLinked(MARA.userHash, JONAH.userHash);
-  const zorbel = await startWithAccounts(t, [old, linked]);
+test("signing in again ends the account's old session", async (t) => {
+  const old = await service.signIn(MARA.userHash);
+  const zorbel = await startWithAccounts(t, [old]);
   const fresh = await service.signIn(MARA.userHash);
   completeSignIn(zorbel, fresh);
   await drainRevocations(zorbel);
-  assert.deepEqual([old, fresh].map(listLiveUsers), [[JONAH.userHash], [MARA.userHash]]);
-  for (const { userHash } of [MARA, JONAH]) {
-    assert.ok((await zorbel.resolveAuthSession(PAGE, { userHash })).ok);
+  assert.deepEqual([old, fresh].map(listLiveUsers), [[], [MARA.userHash]]);
+});
+
+test("a session that a linked account still uses is not touched until one of them signs out", async (t) => {
+  const [mara, jonah] = [MARA.userHash, JONAH.userHash];
+  for (const [signedOut, remaining] of [
+    [mara, [[jonah], []]],
+    [jonah, [[], [mara]]],
+    [undefined, [[], []]],
+  ] as const) {
+    const [old, linked] = await signInLinked(mara, jonah);
+    const zorbel = await startWithAccounts(t, [old, linked]);
+    const [fresh] = await signInLinked(mara, jonah);
+    const commit = startSignIn(zorbel, fresh);
+    const request = { userHash: mara, pendingLoginId: "attempt" };
+    assert.ok((await zorbel.discoverLinkedAccounts(PAGE, request)).ok);
+    commit();
+    assert.deepEqual(zorbel.readPersistedPalvixRevocationJobs(), []);
+
+    const { remoteRevocation } = signedOut
+      ? await zorbel.disconnectAccount(PAGE, { userHash: signedOut, partitions: [] })
+      : await zorbel.logoutAllAccounts(PAGE);
+    assert.equal(remoteRevocation, "complete");
+    await drainRevocations(zorbel);
+    assert.deepEqual([old, fresh].map(listLiveUsers), remaining);
   }
 });
 

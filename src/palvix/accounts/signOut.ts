@@ -22,7 +22,7 @@ import {
   withAccountWorkStopped,
 } from "./accountRemoval.ts";
 import { cancelPendingLogin } from "./pendingLogin.ts";
-import { withLinkedAccounts } from "./replacedSessions.ts";
+import { revokeSessionsLeftBySignOut } from "./replacedSessions.ts";
 import { getCredentialsForRevocation } from "./revocationCredentials.ts";
 
 const logger = createLogger("palvix/ipc");
@@ -94,10 +94,12 @@ async function closeHeldMeetingBeforeRevocation(userHashes: readonly string[] | 
 }
 
 async function revokeSessions(userHash?: string): Promise<RevocationResult["state"]> {
-  const palvix = withLinkedAccounts(getState().palvix);
+  const { palvix } = getState();
   const authRoot = getZorbelAuthRootDomainForProductRoot(palvix.rootDomain);
   const credentials = getCredentialsForRevocation(palvix, userHash);
-  const { state } = await queueAndDrainPalvixRevocations(credentials, authRoot);
+  const revocation = queueAndDrainPalvixRevocations(credentials, authRoot);
+  revokeSessionsLeftBySignOut(palvix, userHash);
+  const { state } = await revocation;
   noteSignOut(credentials.map((credential) => credential.userHash));
   return state;
 }

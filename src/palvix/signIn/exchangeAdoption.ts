@@ -2,11 +2,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
 import { commitAccountAction } from "../accounts/accountCommit.ts";
-import {
-  readLinkedAccounts,
-  revokeReplacedSessions,
-  withLinkedAccounts,
-} from "../accounts/replacedSessions.ts";
+import { readLinkedAccounts, revokeReplacedSessions } from "../accounts/replacedSessions.ts";
 import { type ExchangeCode, takeUnadoptedAppAuthExchangeSession } from "./exchange/codeExchange.ts";
 import type { ExchangedSession, MintedSession } from "./exchange/exchangeResponse.ts";
 import type { PalvixOAuthRequest, PendingSignIns } from "./pendingSignIns.ts";
@@ -75,10 +71,10 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
       return;
     }
     const pendingLogin = { ...session, pendingLoginId: request.state };
-    const before = withLinkedAccounts(getState().palvix);
+    const before = getState().palvix;
     try {
       commitAccountAction({ type: PALVIX_PENDING_LOGIN_STARTED, payload: pendingLogin }, undefined, (next) =>
-        revokeReplacedSessions(before, withLinkedAccounts(next)),
+        revokeReplacedSessions(before, next),
       );
     } catch (error) {
       logger.error("Failed to save the completed sign-in", error);
