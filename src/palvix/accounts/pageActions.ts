@@ -4,6 +4,7 @@ import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { MAX_PALVIX_ACCESS_TOKEN_LENGTH } from "../../palvixProtocol/jsonWebTokens.shared.ts";
 import { assertAccountCanBeRemoved } from "../../state/accountActions.ts";
 import { rememberWorkspacesOf } from "../../state/settings/removedWorkspaces.shared.ts";
+import { findAccount } from "../../store/accounts/accountList.shared.ts";
 import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import {
   type DesktopAction,
@@ -20,6 +21,7 @@ import {
   getCredentialOfListedUser,
   getMainOwnedAuthCredential,
 } from "./mainCredentials.ts";
+import { isBeingReplaced } from "./replacedSessions.ts";
 
 const logger = createLogger("palvix/ipc");
 
@@ -99,14 +101,25 @@ function commit(page: RequestingPage, action: DesktopAction | undefined): Commit
 /** Revokes nothing: the page asks for this when the service has already rejected the session. */
 async function disconnect(page: RequestingPage, payload: Disconnection): Promise<CommitResult> {
   assertAccountCanBeRemoved();
+  assertNotSigningInAgain(payload.userHash);
   await withAccountWorkStopped(payload.userHash, () =>
-    removeAccountLocally(page, payload, rememberWorkspacesOf),
+    removeAccountLocally(page, payload, (userHash) => {
+      assertNotSigningInAgain(userHash);
+      rememberWorkspacesOf(userHash);
+    }),
   );
   return {
     success: true,
     committedType: PALVIX_ACCOUNT_DISCONNECTED,
     disconnectedUserHash: payload.userHash,
   };
+}
+
+/** The browser may answer between the rejection of the old session and the removal of the account. */
+function assertNotSigningInAgain(userHash: string): void {
+  const { palvix } = getState();
+  const account = findAccount(palvix.accounts, userHash);
+  if (account && isBeingReplaced(account, palvix)) throw new Error("The user is signing in again");
 }
 
 function secureLoginSucceededCommit(state: PalvixState, payload: z.infer<typeof signedIn>) {

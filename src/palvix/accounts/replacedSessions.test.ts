@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { SignedInAccount } from "../../../service/scriptedSignIn.ts";
 import { JONAH, MARA } from "../../../service/users.ts";
-import { PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
+import { PALVIX_ACCOUNT_DISCONNECTED, PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
 import {
   PAGE,
   service,
@@ -168,6 +168,17 @@ test("the end of the old session does not drop the pending login that replaces i
   const next = await startAccounts(t);
   await next.seedWorkspaceCookiesFromPersistedState();
   assert.ok(next.getState().palvix.pendingLogin);
+});
+
+test("a sign-in that the browser answers while the ended account is being removed is kept", async (t) => {
+  const zorbel = await startWithAccounts(t, [await service.signIn(MARA.userHash)]);
+  const fresh = await service.signIn(MARA.userHash);
+  const sessionEnd = { type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: MARA.userHash } };
+  const removal = zorbel.commitPageAction(PAGE, sessionEnd);
+  const commit = startSignIn(zorbel, fresh);
+  assert.deepEqual(await removal, { success: false });
+  commit();
+  assert.deepEqual(zorbel.listUsers(), [MARA.userHash]);
 });
 
 test("a pending login whose session has ended is dropped, and the user's other session is kept", async (t) => {
