@@ -126,6 +126,22 @@ test("signing out during another sign-in also ends the sessions that it would ha
   }
 });
 
+test("a linked account whose old session has ended gets the session of the new sign-in", async (t) => {
+  const [mara, jonah] = [MARA.userHash, JONAH.userHash];
+  const zorbel = await startWithAccounts(t, await signInLinked(mara, jonah));
+  for (const userHash of [mara, jonah]) service.authority.revoke(userHash);
+  const [fresh] = await signInLinked(mara, jonah);
+  const commit = startSignIn(zorbel, fresh);
+  assert.ok((await zorbel.discoverLinkedAccounts(PAGE, { userHash: mara, pendingLoginId: "attempt" })).ok);
+  commit();
+  await drainRevocations(zorbel);
+  assert.ok(!(await zorbel.resolveAuthSession(PAGE, { userHash: jonah })).ok);
+  const sessionEnd = { type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: jonah } };
+  assert.ok((await zorbel.commitPageAction(PAGE, sessionEnd)).success);
+  assert.ok((await zorbel.discoverLinkedAccounts(PAGE, { userHash: mara })).ok);
+  assert.ok((await zorbel.resolveAuthSession(PAGE, { userHash: jonah })).ok);
+});
+
 test("the old session may rotate during the sign-in without taking the new one with it", async (t) => {
   const old = await service.signIn(MARA.userHash);
   const zorbel = await startWithAccounts(t, [old]);
