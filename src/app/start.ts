@@ -18,7 +18,7 @@ import { seedWorkspaceCookiesFromPersistedState } from "../palvix/accounts/resto
 import { handleClearCacheDialog } from "../palvix/partitions/storage/clearCache.ts";
 import { installPalvixOAuthPresenter } from "../palvix/signIn/presenters/oauthPresenter.ts";
 import { createRootWindow } from "../rootWindow/createRootWindow.ts";
-import { askForManualRestart, warnAboutUnsavedChanges } from "../rootWindow/messageBoxes.ts";
+import { askForManualRestart, warnAboutPersistFailures } from "../rootWindow/messageBoxes.ts";
 import { watchOverlayVisibility, wireOpenDialogMirror } from "../rootWindow/overlay/openDialogMirror.ts";
 import { presentRootWindowUnderLaunchSplash, showRootWindow } from "../rootWindow/showRootWindow.ts";
 import { listenForRecordClipClicks } from "../screenSharing/clips/openClipRecorder.ts";
@@ -221,7 +221,7 @@ function startSaving(): void {
   watchAndPersistChanges({
     allowWrites: bootstrapState.didHydratePersistedState,
     onRepeatedFailure: () =>
-      void warnAboutUnsavedChanges().catch((error) =>
+      void warnAboutPersistFailures().catch((error) =>
         logger.error("Failed to show the saved-data write warning:", error),
       ),
   });
@@ -251,7 +251,7 @@ function offerScreenSharing(): void {
 }
 
 function offerCallControls(): void {
-  bootstrapState.tearDownCallIsland = setupCallIsland();
+  bootstrapState.cleanupCallIsland = setupCallIsland();
 }
 
 function offerComputerControl(): void {

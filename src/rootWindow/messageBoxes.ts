@@ -131,7 +131,7 @@ export function warnAboutSignOutFailure(
   });
 }
 
-export function warnAboutUnsavedChanges(): Promise<void> {
+export function warnAboutPersistFailures(): Promise<void> {
   return showNotice({
     type: "warning",
     title: t("dialog.savedDataWriteFailed.title"),

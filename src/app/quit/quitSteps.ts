@@ -136,7 +136,7 @@ const teardownSteps: readonly QuitStep[] = [
   { name: "tray icon cleanup", run: () => trayIcon.tearDown() },
   { name: "screen sharing cleanup", run: () => bootstrapState.screenSharing?.cleanupScreenSharing() },
   { name: "transcription dock cleanup", run: cleanupTranscriptionDock },
-  { name: "call island cleanup", run: () => bootstrapState.tearDownCallIsland?.() },
+  { name: "call island cleanup", run: () => bootstrapState.cleanupCallIsland?.() },
   {
     name: "external meeting cleanup",
     run: () => bootstrapState.externalMeetings?.stopExternalMeetingOrchestrator(),

@@ -18,7 +18,7 @@ export const bootstrapState: {
   cancelBackgroundStartupTasks?: Undo;
   unwatchOverlay?: Undo;
   tearDownIncomingCallCards?: Undo;
-  tearDownCallIsland?: Undo;
+  cleanupCallIsland?: Undo;
   screenSharing?: ScreenSharing;
   externalMeetings?: ExternalMeetings;
   computerControl?: ComputerControl;
