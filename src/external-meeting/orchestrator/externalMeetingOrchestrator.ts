@@ -250,7 +250,7 @@ export class ExternalMeetingOrchestrator {
   }
 
   #resumeForSystem(): void {
-    void this.#takes.running?.pause.resumeTakeHeldForLock();
+    this.#takes.running?.pause.resumeTakeHeldForLock();
     this.#admission.startDetector();
     this.#resumeOffer.offerResume();
   }

@@ -268,7 +268,10 @@ test("a pause stops the clock, and a failed resume can be tried again", async (t
   assert.deepEqual([pausedAt, effectiveStart], [null, startedAt + 90 * SECOND]);
   assert.deepEqual(
     zorbel.events.filter((event) => event.startsWith("capture")),
-    ["pause", "resume", "pause", "resume", "resume", "resume"].map((call) => `capture ${call}`),
+    // A failed resume is followed by a pause, because it may have opened the microphone.
+    ["pause", "resume", "pause", "resume", "pause", "resume", "pause", "resume"].map(
+      (call) => `capture ${call}`,
+    ),
   );
   assert.deepEqual(zorbel.readCards(), []);
 });
@@ -344,25 +347,52 @@ test("a screen lock pauses a take until the unlock, but not one that the user ha
   assert.equal(isPaused(), true);
 });
 
-test("a take whose screen is locked again while it resumes is paused until the next unlock", async (t) => {
+for (const [slowCall, ...calls] of [
+  ["pause", "capture pause"],
+  ["resume", "capture pause", "capture resume", "capture pause"],
+]) {
+  test(`the microphone stays closed if the screen is locked again during a slow ${slowCall}`, async (t) => {
+    const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
+    zorbel.orchestrator.start();
+    await zorbel.startStreaming();
+    const changing = Promise.withResolvers<void>();
+    zorbel.capture.answer = (call) => call === slowCall && changing.promise;
+    lock();
+    await zorbel.advance(SECOND);
+    unlock();
+    await zorbel.advance();
+    lock();
+    await zorbel.advance();
+    if (slowCall === "pause") changing.resolve();
+    await zorbel.advance(5 * MINUTE);
+    assert.notEqual(zorbel.readState().pausedAt, null);
+    assert.deepEqual(
+      zorbel.events.filter((event) => event.startsWith("capture")),
+      calls,
+    );
+    assert.deepEqual(zorbel.readCards(), []);
+
+    zorbel.capture.answer = () => undefined;
+    unlock();
+    await zorbel.advance();
+    const { status, pausedAt } = zorbel.readState();
+    assert.deepEqual([status, pausedAt], ["streaming", null]);
+  });
+}
+
+test("a take stays paused if the user asks for that while a short screen lock is pausing it", async (t) => {
   const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
   zorbel.orchestrator.start();
   await zorbel.startStreaming();
-  const isPaused = () => zorbel.readState().pausedAt !== null;
-  lock();
-  await zorbel.advance(MINUTE);
-  const resuming = Promise.withResolvers<void>();
-  zorbel.capture.answer = (call) => call === "resume" && resuming.promise;
-  unlock();
-  await zorbel.advance();
+  const pausing = Promise.withResolvers<void>();
+  zorbel.capture.answer = (call) => call === "pause" && pausing.promise;
   lock();
   await zorbel.advance();
-  resuming.resolve();
-  await zorbel.advance();
-  assert.equal(isPaused(), true);
   unlock();
+  zorbel.command("pause");
+  pausing.resolve();
   await zorbel.advance();
-  assert.equal(isPaused(), false);
+  assert.notEqual(zorbel.readState().pausedAt, null);
 });
 
 test("offers a take back that has ended because the screen was locked for too long", async (t) => {

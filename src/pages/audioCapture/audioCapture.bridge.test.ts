@@ -463,6 +463,37 @@ for (const [name, end] of lastAudioSenders) {
   });
 }
 
+for (const isConnecting of [false, true]) {
+  test(`a pause cancels a resume that is ${isConnecting ? "connecting" : "opening its sources"}`, async (t) => {
+    const { capture, service, finish, findTrack, mediaDevices, takeReports, run } = openPage(t);
+    await finish(capture.start(START));
+    await finish(capture.setPaused(true));
+    await run();
+    takeReports();
+    service.isSilent = true;
+    const opening = Promise.withResolvers<void>();
+    const { getUserMedia } = mediaDevices;
+    mediaDevices.getUserMedia = async (constraints) => {
+      if (!isConnecting) await opening.promise;
+      return getUserMedia(constraints);
+    };
+    const resumed = capture.setPaused(false).catch(() => {});
+    await settle();
+    assert.equal(takeReports().includes("mic connecting"), isConnecting);
+    await finish(capture.setPaused(true));
+    opening.resolve();
+    await finish(resumed, 250);
+    assert.ok(mediaDevices.opened.every(({ readyState }) => readyState === "ended"));
+
+    service.isSilent = false;
+    await finish(capture.setPaused(false));
+    findTrack("mic").play(BATCH);
+    await run();
+    await finish(capture.stop());
+    assert.equal(service.received.mic, 2 * BATCH);
+  });
+}
+
 test("a resume that the service does not answer ends the capture", async (t) => {
   const { capture, service, finish, takeReports } = openPage(t);
   await finish(capture.start(START));

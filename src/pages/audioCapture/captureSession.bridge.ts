@@ -67,6 +67,8 @@ export class CaptureSession {
   readonly #integrityErrors: unknown[] = [];
 
   #isPaused = false;
+  /** Replaced by each `setPaused`, so that a resume that is opening its sources can tell that it is outdated. */
+  #latestPauseChange = {};
   /** Called by a read loop when it has sent everything from before the pause. */
   readonly #pauseWaiters = new Map<CaptureSource, () => void>();
   #pauseDrain: Promise<void> | undefined;
@@ -279,7 +281,9 @@ export class CaptureSession {
     stopStreams(this.#streams);
   }
 
+  /** A pause cancels a resume that is still in progress. */
   async setPaused(isPaused: boolean): Promise<void> {
+    this.#latestPauseChange = {};
     if (isPaused !== this.#isPaused) await (isPaused ? this.#pause() : this.#resume());
   }
 
@@ -305,14 +309,17 @@ export class CaptureSession {
   }
 
   async #resume(): Promise<void> {
+    const change = this.#latestPauseChange;
+    const assertWanted = () => {
+      if (!this.isRunning || this.#isStopRequested) throw new Error(START_CANCELLED);
+      if (this.#latestPauseChange !== change) throw new Error(START_SUPERSEDED);
+    };
     await this.#pauseDrain;
-    this.#assertNotStopped();
+    assertWanted();
     this.#pauseDrain = undefined;
     const { streams } = await openCaptureSources(this.#config, this.#options.watchAcquisition());
     try {
-      this.#assertNotStopped();
-      // Another resume was faster. Its streams and transports must stay.
-      if (!this.#isPaused) throw new Error(START_SUPERSEDED);
+      assertWanted();
     } catch (error) {
       stopStreams(streams);
       throw error;
@@ -322,13 +329,10 @@ export class CaptureSession {
     try {
       await this.#connect(streams);
     } catch (error) {
-      if (!this.#isStopRequested) this.stopForIntegrityFailure("all", error);
+      // A pause has taken over the transports, and reports if their audio cannot be sent.
+      if (!this.#isStopRequested && !this.#isPaused) this.stopForIntegrityFailure("all", error);
       throw error;
     }
-  }
-
-  #assertNotStopped(): void {
-    if (!this.isRunning || this.#isStopRequested) throw new Error(START_CANCELLED);
   }
 
   /** Resolves once the service has accepted the token for both sources. At once while paused or stopping. */

@@ -28,10 +28,12 @@ export class TakePause {
   readonly #options: TakePauseOptions;
   readonly #pauseLimitTimer: BackgroundTimer;
   #isPauseChangeInFlight = false;
-  /** The pause that a screen lock has made, which its unlock ends. */
-  #lockPause: Promise<void> | undefined;
-  /** The screen was locked while the take was starting or resuming. */
-  #isLockPending = false;
+  /** True while the take must not record, because the screen is locked. */
+  #isHeldForLock = false;
+  /** The present pause was made by a screen lock, so it ends with the lock. */
+  #isPausedByLock = false;
+  /** Rejected to cancel the resume that is in progress. */
+  #resumeCancellation: PromiseWithResolvers<never> | undefined;
   #resumeFailedCard: NativeCardHandle | undefined;
 
   constructor(options: TakePauseOptions) {
@@ -42,11 +44,17 @@ export class TakePause {
 
   /** Call when streaming begins. Pauses the take if the screen has been locked since it began to start. */
   start(): void {
-    if (this.#isLockPending) this.holdTakeForLock();
+    this.#followLock();
   }
 
   /** Ignored unless the take is streaming. Rejects if the capture page does not answer. */
   async pauseTranscription(): Promise<void> {
+    // The user may ask for a pause while a short screen lock is still making its own.
+    this.#isPausedByLock = false;
+    await this.#pause();
+  }
+
+  async #pause(): Promise<void> {
     const { take, indicator, captureWindow } = this.#options;
     const isStreaming = take.indicatorStatus !== "starting" && take.indicatorStatus !== "finishing";
     if (this.#isPauseChangeInFlight || take.pausedAt !== null || !isStreaming) return;
@@ -56,6 +64,7 @@ export class TakePause {
     externalMeetingActions.paused(take.pausedAt);
     indicator.publishIndicator();
     this.#armPauseLimit(PAUSE_LIMIT_MS);
+    this.#followLock();
   }
 
   #armPauseLimit(delayMs: number): void {
@@ -74,50 +83,81 @@ export class TakePause {
 
   /** If this fails, the take stays paused, and the user can try again on a card. */
   async resumeTranscription(): Promise<void> {
-    const { take, indicator, audio, captureWindow } = this.#options;
+    const { take, indicator, audio } = this.#options;
     const { pausedAt } = take;
     if (this.#isPauseChangeInFlight || pausedAt === null) return;
+    // The user can be back before the OS reports the unlock.
+    this.#isHeldForLock = false;
+    this.#isPausedByLock = false;
     try {
-      await this.#change(() => captureWindow.setPaused(false));
+      await this.#change(() => this.#resumeCapture());
     } catch (error) {
-      if (!take.ended.aborted) this.#showResumeFailed(error);
-      throw error;
+      if (take.ended.aborted) throw error;
+      if (!this.#isPausedByLock) {
+        this.#showResumeFailed(error);
+        throw error;
+      }
+      this.#armPauseLimit(PAUSE_LIMIT_MS);
+      this.#followLock();
+      return;
     }
     if (take.ended.aborted) return;
     take.pausedTotalMs += Date.now() - pausedAt;
     take.pausedAt = null;
-    this.#lockPause = undefined;
     audio.restart();
     this.#pauseLimitTimer.cancel();
     this.#resumeFailedCard?.close();
     externalMeetingActions.resumed(take.effectiveStartedAt);
     indicator.publishIndicator();
-    if (this.#isLockPending) this.holdTakeForLock();
+    this.#followLock();
+  }
+
+  async #resumeCapture(): Promise<void> {
+    const { take, captureWindow } = this.#options;
+    this.#resumeCancellation = Promise.withResolvers();
+    try {
+      await Promise.race([captureWindow.setPaused(false), this.#resumeCancellation.promise]);
+    } catch (error) {
+      // The capture page may still be opening the microphone, and would then record although the take is paused.
+      if (!take.ended.aborted) await captureWindow.setPaused(true).catch(() => {});
+      throw error;
+    } finally {
+      this.#resumeCancellation = undefined;
+    }
   }
 
   /**
-   * Pauses a take that is starting or resuming as soon as it streams. Does nothing if the user has paused the take,
-   * which then stays paused after the lock.
+   * Pauses the take until the unlock, unless the user has paused it. A take that is starting is paused as soon as it
+   * streams, and a resume is cancelled.
    */
   holdTakeForLock(): void {
-    const { take } = this.#options;
-    this.#isLockPending = take.indicatorStatus === "starting" || this.#isPauseChangeInFlight;
-    if (this.#isLockPending || take.pausedAt !== null) return;
-    this.#lockPause = this.pauseTranscription().catch((error) =>
-      logger.error("Failed to pause transcription at screen lock:", error),
-    );
+    this.#isHeldForLock = true;
+    if (this.#resumeCancellation) {
+      this.#isPausedByLock = true;
+      this.#resumeCancellation.reject(new Error("The screen was locked"));
+    }
+    this.#followLock();
   }
 
-  /** Waits for the pause first, which may still be in progress if the lock was short. */
-  async resumeTakeHeldForLock(): Promise<void> {
-    this.#isLockPending = false;
-    const pause = this.#lockPause;
-    if (!pause) return;
-    this.#lockPause = undefined;
-    await pause;
-    await this.resumeTranscription().catch((error) =>
-      logger.error("Failed to resume transcription after unlock:", error),
-    );
+  /** Call after an unlock. A take that the user has paused stays paused. */
+  resumeTakeHeldForLock(): void {
+    this.#isHeldForLock = false;
+    this.#followLock();
+  }
+
+  /** Called again when the start, pause or resume that is in progress has finished. */
+  #followLock(): void {
+    const { take } = this.#options;
+    if (this.#isPauseChangeInFlight || take.ended.aborted || take.indicatorStatus === "starting") return;
+    if (this.#isHeldForLock && take.pausedAt === null) {
+      this.#isPausedByLock = true;
+      this.#pause().catch((error) => logger.error("Failed to pause transcription at screen lock:", error));
+    } else if (!this.#isHeldForLock && this.#isPausedByLock) {
+      this.#isPausedByLock = false;
+      this.resumeTranscription().catch((error) =>
+        logger.error("Failed to resume transcription after unlock:", error),
+      );
+    }
   }
 
   async #change(apply: () => Promise<void>): Promise<void> {
