@@ -395,6 +395,23 @@ test("a take stays paused if the user asks for that while a short screen lock is
   assert.notEqual(zorbel.readState().pausedAt, null);
 });
 
+test("a take is paused if its meeting ends while the screen is locked", async (t) => {
+  const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
+  zorbel.orchestrator.start();
+  zorbel.microphoneUsers.use("Zoom");
+  await zorbel.startStreaming();
+  const isPaused = () => zorbel.readState().pausedAt !== null;
+  lock();
+  await zorbel.advance(MINUTE);
+  assert.equal(isPaused(), false);
+  zorbel.microphoneUsers.use();
+  await zorbel.advance(MINUTE);
+  assert.equal(isPaused(), true);
+  unlock();
+  await zorbel.advance();
+  assert.equal(isPaused(), false);
+});
+
 test("offers a take back that has ended because the screen was locked for too long", async (t) => {
   const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
   zorbel.orchestrator.start();
