@@ -2,18 +2,16 @@ import { isTerminalActionActive } from "./terminalAction.ts";
 
 /** False until a shutdown has saved everything. */
 let isCloseAllowed = false;
-const quitting = new AbortController();
-
-/** Aborted once the root window is certain to close, however the process then exits. */
-export const rootWindowQuitSignal = quitting.signal;
+/** True once the root window is certain to close, however the process then exits. */
+let isQuitting = false;
 
 /** True once shutdown has begun. Nothing should be shown over the root window after that. */
 export function isRootWindowInTerminalDrain(): boolean {
-  return quitting.signal.aborted || isTerminalActionActive();
+  return isQuitting || isTerminalActionActive();
 }
 
 export function markRootWindowQuitting(): void {
-  quitting.abort();
+  isQuitting = true;
 }
 
 export function isRootWindowCloseAllowed(): boolean {

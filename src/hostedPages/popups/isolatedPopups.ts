@@ -2,6 +2,7 @@ import type { BrowserWindow, DidCreateWindowDetails, Rectangle, WebContents } fr
 import { retirePictureInPicture } from "../../calls/pictureInPicture/pipWindow.ts";
 import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
+import { watchForHang } from "../../lang/watchForHang.ts";
 import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserLikeUserAgent.ts";
 import { showWithParent, trackWindowPresence } from "../../platform/windowPresence.ts";
 import { placeWindow, showInPlace } from "../../rootWindow/placeWindow.ts";
@@ -159,19 +160,10 @@ function installPopupShortcuts(popup: BrowserWindow): void {
 
 /** Closes the page's windows once the document that opened them is gone or stays unresponsive. */
 export function installWorkspaceChildWindowTracking(opener: WebContents): void {
-  let unresponsiveTimer: ReturnType<typeof setTimeout> | undefined;
-  const stopTimer = () => {
-    clearTimeout(unresponsiveTimer);
-    unresponsiveTimer = undefined;
-  };
   const retire = () => {
-    stopTimer();
     retirePictureInPicture(opener);
     retireIsolatedPopup(opener);
   };
   onDocumentGone(opener, retire);
-  opener.on("responsive", stopTimer);
-  opener.on("unresponsive", () => {
-    unresponsiveTimer ??= setTimeout(retire, OPENER_UNRESPONSIVE_GRACE_MS).unref();
-  });
+  watchForHang(opener, OPENER_UNRESPONSIVE_GRACE_MS, retire);
 }

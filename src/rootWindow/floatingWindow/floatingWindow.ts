@@ -17,7 +17,9 @@ import {
   restrictWindowNavigation,
 } from "../../ipc/pageSecurity.ts";
 import { listenTo } from "../../lang/listenTo.ts";
+import type { Undo } from "../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
+import { watchForHang } from "../../lang/watchForHang.ts";
 import { getAppBackgroundColor } from "../chrome.ts";
 import { placeWindow } from "../placeWindow.ts";
 import { showFloating } from "./floatAbove.ts";
@@ -75,7 +77,7 @@ export class FloatingWindow {
   /** Where `placeAt` has put the window. Undefined once the user has moved it away. */
   #placedAt: Point | undefined;
   #readyTimer: NodeJS.Timeout | undefined;
-  #unresponsiveTimer: NodeJS.Timeout | undefined;
+  #stopWatchingForHang: Undo = () => {};
 
   constructor(options: FloatingWindowOptions) {
     this.#options = options;
@@ -188,16 +190,9 @@ export class FloatingWindow {
     window.webContents.on("render-process-gone", (_event, { reason }) =>
       this.#fail({ kind: "crashed", reason }),
     );
-    window.on("unresponsive", () => {
-      this.#unresponsiveTimer ??= setTimeout(
-        () => this.#fail({ kind: "unresponsive" }),
-        unresponsiveTimeoutMs,
-      ).unref();
-    });
-    window.on("responsive", () => {
-      clearTimeout(this.#unresponsiveTimer);
-      this.#unresponsiveTimer = undefined;
-    });
+    this.#stopWatchingForHang = watchForHang(window, unresponsiveTimeoutMs, () =>
+      this.#fail({ kind: "unresponsive" }),
+    );
     window.once("closed", () => {
       this.#fail({ kind: "closed" });
       this.#stop();
@@ -230,7 +225,7 @@ export class FloatingWindow {
   #stop(): void {
     this.#isDestroyed = true;
     clearTimeout(this.#readyTimer);
-    clearTimeout(this.#unresponsiveTimer);
+    this.#stopWatchingForHang();
     this.#displays.stop();
     this.#theme.stop();
   }

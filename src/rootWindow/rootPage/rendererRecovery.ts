@@ -1,7 +1,8 @@
 import { app, type BrowserWindow } from "electron";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
-import { isRootWindowInTerminalDrain, rootWindowQuitSignal } from "../../lifecycle/closeGate.ts";
+import { watchForHang } from "../../lang/watchForHang.ts";
+import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { offerRestartAfterCrashLoop, type Relaunch } from "./crashLoop.ts";
 import { loadRootWindowOwned, ROOT_WINDOW_LOAD_RETRY_DELAY_MS } from "./rootPage.ts";
@@ -22,13 +23,7 @@ function shouldSkipRecovery(window: BrowserWindow): boolean {
 /** Reloads the root page when its renderer crashes or hangs. */
 export function watchRootRenderer(window: BrowserWindow, relaunchApp: Relaunch): Undo {
   const { webContents } = window;
-  let unresponsiveTimer: ReturnType<typeof setTimeout> | undefined;
-  const clearUnresponsiveTimer = () => {
-    clearTimeout(unresponsiveTimer);
-    unresponsiveTimer = undefined;
-  };
   const terminate = () => {
-    unresponsiveTimer = undefined;
     if (shouldSkipRecovery(window)) return;
     try {
       webContents.forcefullyCrashRenderer();
@@ -39,19 +34,12 @@ export function watchRootRenderer(window: BrowserWindow, relaunchApp: Relaunch):
   };
 
   webContents.on("render-process-gone", (_event, { reason }) => {
-    clearUnresponsiveTimer();
     // A recovery that is still loading the page sees the crash itself, and decides when to try again.
     if (reason === "clean-exit" || recoveryInFlight) return;
     // Deferred: Chromium is still tearing down the old process.
     setImmediate(recoverRootRenderer, window, `render-process-gone:${reason}`, relaunchApp);
   });
-  webContents.on("unresponsive", () => {
-    if (isRootWindowInTerminalDrain()) return;
-    unresponsiveTimer ??= setTimeout(terminate, ROOT_WINDOW_UNRESPONSIVE_GRACE_MS);
-  });
-  webContents.on("responsive", clearUnresponsiveTimer);
-  rootWindowQuitSignal.addEventListener("abort", clearUnresponsiveTimer);
-  return clearUnresponsiveTimer;
+  return watchForHang(webContents, ROOT_WINDOW_UNRESPONSIVE_GRACE_MS, terminate);
 }
 
 function recoverRootRenderer(window: BrowserWindow, reason: string, relaunchApp: Relaunch): void {
