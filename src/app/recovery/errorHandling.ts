@@ -8,7 +8,7 @@ import {
 } from "../../errorReporting/errorReporting.ts";
 import { translateOr } from "../../i18n/translate.shared.ts";
 import { toError } from "../../lang/errors.shared.ts";
-import { withPromiseTimeout } from "../../lang/time.shared.ts";
+import { waitAtMost } from "../../lang/waitAtMost.ts";
 import { exitApp } from "../../lifecycle/exitApp.ts";
 import {
   claimTerminalAction,
@@ -66,14 +66,14 @@ function exitAfterFatalError(error: Error, mechanismType: string): void {
   fatalExitStarted = true;
   claimTerminalAction("quit");
   captureError(error, mechanismType);
-  const drained = settleWithin(drainBeforeFatalExit(), FATAL_QUIT_DRAIN_BUDGET_MS);
+  const drained = waitAtMost(drainBeforeFatalExit(), FATAL_QUIT_DRAIN_BUDGET_MS);
   const reported = flushErrorReports();
   const dialogClosed =
     process.platform === "darwin"
       ? Promise.all([drained, reported]).then(showBlockingFatalErrorDialog)
       : showFatalErrorDialog();
   void drained
-    .then(() => settleWithin(Promise.all([reported, dialogClosed]), FATAL_EXIT_GRACE_MS))
+    .then(() => waitAtMost(Promise.all([reported, dialogClosed]), FATAL_EXIT_GRACE_MS))
     .then(() => exitApp(1));
 }
 
@@ -121,9 +121,4 @@ async function showFatalErrorDialog(): Promise<void> {
 function translateFatalText(name: string, fallback: string, values?: Record<string, string>): string {
   const text: unknown = translateOr(fallback, `dialog.fatalError.${name}`, values);
   return typeof text === "string" && text !== "" ? text : fallback;
-}
-
-/** Never rejects. */
-function settleWithin(work: Promise<unknown>, milliseconds: number): Promise<unknown> {
-  return withPromiseTimeout(work, milliseconds, "Timed out").catch(() => {});
 }
