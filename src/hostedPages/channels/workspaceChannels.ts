@@ -72,7 +72,7 @@ export function registerWorkspaceIpcHandlers(
   isRootWindowForeground: ForegroundCheck,
 ): Undo {
   return combineUndos(
-    registerWorkspacePopupRetirementHandlers(window),
+    registerWorkspacePopupRetirementHandlers(),
     registerDesktopChannels(isRootWindowForeground),
     registerPageStateChannels(isRootWindowForeground),
     registerDialogChannel(window),

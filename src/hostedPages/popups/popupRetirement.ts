@@ -38,18 +38,10 @@ interface Lease {
 
 const leases = new WeakMap<WebContents, Lease>();
 
-export function registerWorkspacePopupRetirementHandlers(rootWindow: BrowserWindow): Undo {
+export function registerWorkspacePopupRetirementHandlers(): Undo {
   return combineUndos(
-    handle(
-      "server-view/begin-popup-retirement",
-      (page) => !rootWindow.isDestroyed() && beginWorkspacePopupRetirement(page),
-      mainFrameOnly,
-    ),
-    handle(
-      "server-view/complete-popup-retirement",
-      (page, nonce) => !rootWindow.isDestroyed() && completeWorkspacePopupRetirement(page, nonce),
-      mainFrameOnly,
-    ),
+    handle("server-view/begin-popup-retirement", beginWorkspacePopupRetirement, mainFrameOnly),
+    handle("server-view/complete-popup-retirement", completeWorkspacePopupRetirement, mainFrameOnly),
   );
 }
 
