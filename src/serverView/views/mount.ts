@@ -77,9 +77,8 @@ export function mountServerWebContentsView(
   const url = resolveMountLoadTarget(request, takeQueuedNavigation(key) ?? discarded?.url);
   if (views.has(key)) removeView(request);
   try {
-    return {
-      webContentsId: buildAndLoadWorkspaceView(host, { ...request, url }, discarded?.history).webContentsId,
-    };
+    const { webContentsId } = buildAndLoadWorkspaceView(host, { ...request, url }, discarded?.history);
+    return { webContentsId };
   } catch (error) {
     if (views.has(key)) warnOnFailure("[wcv] indexed mount rollback failed", () => removeView(request));
     throw error;
