@@ -8,8 +8,8 @@ const logger = createLogger("state/sync");
 
 const restrictedWriters = new Map<number, ReadonlySet<string>>();
 
-/** Has the titles and URLs of tabs, which a restricted page must not see. */
-const UNRESTRICTED_CHANNEL = atomChannel("removedWorkspaces");
+/** The setting has the titles and URLs of tabs, which a restricted page must not see. */
+const REMOVED_WORKSPACES_CHANNEL = atomChannel("removedWorkspaces");
 
 /** Restricts a trusted page to writing only these settings, and to reading those without workspaces. */
 export function restrictRendererAtomWrites(contents: WebContents, keys: Iterable<string>): void {
@@ -23,8 +23,8 @@ function canRendererWriteAtom(contents: Pick<WebContents, "id">, key: string): b
 }
 
 function canRendererReadAtom(contents: Pick<WebContents, "id">, channel: string): boolean {
-  const isRestricted = restrictedWriters.has(contents.id) && channel.startsWith(UNRESTRICTED_CHANNEL);
-  return isRendererTrustedDispatcher(contents) && !isRestricted;
+  const isWithheld = restrictedWriters.has(contents.id) && channel.startsWith(REMOVED_WORKSPACES_CHANNEL);
+  return isRendererTrustedDispatcher(contents) && !isWithheld;
 }
 
 function sendToAtomSyncTargets(
