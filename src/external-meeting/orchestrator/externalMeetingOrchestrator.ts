@@ -53,6 +53,8 @@ export class ExternalMeetingOrchestrator {
   readonly #resumeOffer: ResumeOffer;
   readonly #presence: SystemPresence;
   #isStarted = false;
+  /** The last check since the screen was locked has found a meeting. */
+  #wasInMeeting = false;
   #unwatch: Undo | undefined;
 
   constructor({
@@ -245,11 +247,15 @@ export class ExternalMeetingOrchestrator {
   /** Pauses a take while the screen is locked, unless a meeting application shows that the meeting goes on. */
   async #holdUnlessInMeeting({ take, pause }: RunningTake): Promise<void> {
     const { meeting } = await this.#detection.detectExternalMeetingStatus();
-    if (normalizeExternalMeetingAppName(meeting?.platform) || !this.#presence.isAway) return;
-    if (!take.ended.aborted) pause.holdTakeForLock();
+    if (!this.#presence.isAway || take.ended.aborted) return;
+    const wasInMeeting = this.#wasInMeeting;
+    this.#wasInMeeting = normalizeExternalMeetingAppName(meeting?.platform) !== undefined;
+    // The pause lasts until the unlock, and one check can fail or miss a meeting that changes its microphone.
+    if (!this.#wasInMeeting && !wasInMeeting) pause.holdTakeForLock();
   }
 
   #resumeForSystem(): void {
+    this.#wasInMeeting = false;
     this.#takes.running?.pause.resumeTakeHeldForLock();
     this.#admission.startDetector();
     this.#resumeOffer.offerResume();

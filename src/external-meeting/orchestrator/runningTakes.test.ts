@@ -403,6 +403,11 @@ test("a take is paused if its meeting ends while the screen is locked", async (t
   const isPaused = () => zorbel.readState().pausedAt !== null;
   lock();
   await zorbel.advance(MINUTE);
+  // The application opens another microphone.
+  zorbel.microphoneUsers.use();
+  await zorbel.advance(MINUTE / 2);
+  zorbel.microphoneUsers.use("Zoom");
+  await zorbel.advance(MINUTE / 2);
   assert.equal(isPaused(), false);
   zorbel.microphoneUsers.use();
   await zorbel.advance(MINUTE);
