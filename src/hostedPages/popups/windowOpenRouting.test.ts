@@ -91,6 +91,12 @@ test("a page keeps one popup, which stays on the web and closes if the page hang
   page.emit("unresponsive");
   t.mock.timers.tick(1000);
   assert.equal(second.isDestroyed(), true);
+
+  page.emit("unresponsive");
+  page.navigate();
+  const third = openNamed("c")!;
+  t.mock.timers.tick(5000);
+  assert.equal(third.isDestroyed(), false, "the next document does not hang");
 });
 
 test("a popup's name is free for another page, since Electron would reuse the first page's popup", (t) => {
