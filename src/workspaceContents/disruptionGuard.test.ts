@@ -190,24 +190,25 @@ test("a quit is not refused while workspaces load one after the other", async (t
   assert.deepEqual([await confirmMeetingDisruption("quit"), asked.length], [true, 0]);
 });
 
-test("asks the user about a page that never stops reloading, so that it cannot prevent a quit", async (t) => {
+test("asks the user about pages that never stop changing, so that they cannot prevent a quit", async (t) => {
   let now = 0;
   t.mock.method(performance, "now", () => (now += 1000));
   const page = new TestPage(t);
   const { executeJavaScript } = page.mainFrame;
-  page.mainFrame.executeJavaScript = (code) => {
-    page.navigate();
-    return executeJavaScript(code);
-  };
-  const asked = answerMessageBoxes(t, () => {
-    page.navigate();
-    return CONFIRM;
-  });
-  assert.equal(await confirmMeetingDisruption("quit"), true);
-  assert.deepEqual(
-    asked.map(({ title }) => title),
-    ["Check Your Work Before Leaving"],
-  );
+  const changes = { navigation: () => page.navigate(), "new page": () => new TestPage(t, "new") };
+  for (const [name, change] of Object.entries(changes)) {
+    page.mainFrame.executeJavaScript = (code) => {
+      change();
+      return executeJavaScript(code);
+    };
+    const asked = answerMessageBoxes(t, () => {
+      change();
+      return CONFIRM;
+    });
+    assert.equal(await confirmMeetingDisruption("quit"), true);
+    const titles = asked.map(({ title }) => title);
+    assert.deepEqual(titles, ["Check Your Work Before Leaving"], name);
+  }
 });
 
 test("allows a close, but not a reload or navigation, if the page navigated during the prompt", async (t) => {
