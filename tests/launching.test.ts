@@ -5,7 +5,8 @@ import { test } from "node:test";
 import { Application, startApplication } from "./support/application.ts";
 
 const STARTED = /initialization completed/;
-const DISABLED_FEATURES = "HardwareMediaKeyHandling,MediaSessionService,ProcessPerSiteUpToMainFrameThreshold";
+const DISABLED_FEATURES =
+  "HardwareMediaKeyHandling,MediaSessionService,LocalNetworkAccessChecks,ProcessPerSiteUpToMainFrameThreshold";
 
 const inProfile = (application: Application, ...names: string[]) =>
   join(application.appData, "Zorbel", ...names);
