@@ -16,6 +16,7 @@ import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.t
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { bootstrapState } from "../startup/bootstrap.ts";
 import { isSystemSessionEnding } from "./quitBudget.ts";
+import { performQuitPreparation } from "./quitSteps.ts";
 import { installSystemSessionHandlers } from "./systemSessionEnd.ts";
 
 const logger = createLogger("main");
@@ -28,8 +29,7 @@ let isContinuingQuit = false;
  * close. This preparation runs once, however many requests arrive.
  */
 export function installShutdownOwnership(rootWindow: BrowserWindow): void {
-  // Imported lazily: the quit steps need most of the application, which start-up loads after the launch splash.
-  registerQuitPreparation(async () => (await import("./quitSteps.ts")).performQuitPreparation());
+  registerQuitPreparation(performQuitPreparation);
   app.on("before-quit", handleBeforeQuit);
   installSystemSessionHandlers(rootWindow);
 }
