@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { WORKSPACES } from "../service/workspaces.ts";
 import { createLinuxSession } from "../src/testing/nativePrograms/testLinuxSession.ts";
 import { assertAccessible } from "./support/accessibility.ts";
-import { startCapturing } from "./support/media/capturing.ts";
+import { createCaptureDriver, startCapturing } from "./support/media/capturing.ts";
 import { createMenuDriver } from "./support/menus.ts";
 import { openPlayground } from "./support/playground.ts";
 import { watchRootWindow } from "./support/rootWindow.ts";
@@ -213,4 +213,14 @@ test("macOS: the picker closes if the app is hidden, but not if it is covered, a
   await playground.click("share-screen");
   await user.answer("Cancel");
   await playground.result("share-screen", /^permission-recovery-cancelled/);
+});
+
+test("after a restart, the workspace whose session is opened ahead can share the screen", async () => {
+  const { application } = await startCapturing({ platform: "linux" });
+  await application.quit();
+  await application.restart();
+  const playground = await openPlayground(application);
+  await playground.click("share-screen");
+  await (await createCaptureDriver(application).waitForPicker()).press("Enter");
+  await playground.result("share-screen", /^Live/);
 });

@@ -94,6 +94,7 @@ const prepareReadyServices: readonly StartupStep[] = [
   { name: "shell cache", run: initializeShellStore },
   { name: "dock icon", run: () => void applyReadyAppBranding() },
   { name: "display-media policy", run: installDisplayMediaPolicy },
+  // Opens a workspace's session, which gets the display-media policy only if that is already installed.
   { name: "preconnect", run: preconnectStartupWorkspace },
   { name: "action bus", run: installActionBus },
   { name: "open-dialog mirror", run: wireOpenDialogMirror },
