@@ -27,6 +27,13 @@ function getMeetingBase(rawUrl: string): string | undefined {
   return url && isMeeting && id ? `${url.origin}${path}/${id}` : undefined;
 }
 
+/** True if the link opens the meeting on `shownUrl`, and not another page of it, such as its recording. */
+export function isLinkToShownMeeting(link: string, shownUrl: string): boolean {
+  const meeting = getMeetingBase(shownUrl);
+  const target = link.replace(/[?#].*$/s, "");
+  return meeting !== undefined && [meeting, `${meeting}/live`].some((url) => areUrlsEquivalent(url, target));
+}
+
 export function isChatTabUrl(rawUrl: string): boolean {
   return `${tryParseUrl(rawUrl)?.pathname}/`.startsWith(`${workspacePaths.chat}/`);
 }
