@@ -122,7 +122,8 @@ test("the boundary line follows the scheme, the side bar and the zoom", async ()
     `devicePixelRatio > 1 && Math.abs(${BOUNDARY}.style.zoom * devicePixelRatio - 1) < 0.001`,
   );
   await page.press("Control+0");
-  await page.waitFor(`${BOUNDARY}.style.zoom === "1"`);
+  // The lines follow before the page has its new size, and a click in between would miss.
+  await page.waitFor(`devicePixelRatio === 1 && ${BOUNDARY}.style.zoom === "1"`);
 });
 
 test("a page on Windows gets heavier type and can open the system's settings after a click", async () => {
