@@ -123,10 +123,15 @@ test("an outside navigation without a click asks first, one question at a time",
   await playground.clickByScript("link-outside");
   assert.equal(await answer("Cancel"), "Open elsewhere.example in your browser?");
 
-  await page.evaluate(`location.href = "${FOREIGN_ORIGIN}/first"`);
+  /** Resolves once the application has cancelled the navigation. */
+  const navigateAway = (path: string) =>
+    page.evaluate(`new Promise((resolve) => {
+      navigation.addEventListener("navigateerror", () => resolve(), { once: true });
+      location.href = "${FOREIGN_ORIGIN}${path}";
+    })`);
+  await navigateAway("/first");
   await waitForMessageBox();
-  await page.evaluate(`location.href = "${FOREIGN_ORIGIN}/second"`);
-  await waitFor("the navigation to end", async () => !(await automation.pages.list()).some((p) => p.loading));
+  await navigateAway("/second");
   await answer("Open in Browser");
   assert.deepEqual(await takeOpenedUrls(), [`${FOREIGN_ORIGIN}/first`]);
   assert.deepEqual(await automation.messageBoxes.list(), []);
