@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { after, test } from "node:test";
+import { test } from "node:test";
 import { POPUP_PATH } from "../service/pages/playground/addresses.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { createMenuDriver } from "./support/menus.ts";
@@ -10,7 +10,6 @@ import { createUser } from "./support/user.ts";
 
 const [server] = WORKSPACE_SERVERS;
 const application = await startSignedIn({ platform: "darwin" }, [server!]);
-after(() => application[Symbol.asyncDispose]());
 const { automation } = application;
 const { readWindow, waitForWindow } = watchRootWindow(application);
 const menu = createMenuDriver(application, "application");

@@ -8,6 +8,7 @@ import { installBrokenApplication } from "./support/brokenApplication.ts";
 
 test("repeated quit requests during start-up exit cleanly, and the next launch succeeds", async () => {
   await using application = await startApplication();
+  // Each delay lets start-up get to a later step.
   for (const delay of [0, 300, 600]) {
     await sleep(delay);
     const { quit } = application.automation.application;

@@ -194,7 +194,7 @@ test("a request for no device needs a click", async (t) => {
   assert.equal(await request("media", { mediaTypes: [] }), true);
 });
 
-test("a page gets the screen only while its scripts are halted, and is restarted without the picker", async (t) => {
+test("a page gets the screen only while its scripts are halted, and is restarted if no picker opens", async (t) => {
   const { page, click, request } = setUp(t);
   const crash = t.mock.fn();
   Object.assign(page, { forcefullyCrashRenderer: crash });
