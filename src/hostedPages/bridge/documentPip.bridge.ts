@@ -75,7 +75,7 @@ export function installDocumentPipPolyfill(sizes: Readonly<Record<PipLayout, Siz
           this.window.focus();
           return this.window;
         } catch {
-          // Opens another below.
+          // The window could not be reused, so open another one below.
         }
       }
       if (!(await window.DesktopPipOpener?.authorizeWindowOpen())) {

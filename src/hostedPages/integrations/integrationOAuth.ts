@@ -26,7 +26,7 @@ const logger = createLogger("integrationOAuth");
 const OWNER_TTL_MS = 15 * MS_PER_MINUTE;
 const CODE_VERIFIER_BYTES = 32;
 
-/** In order. Starting the browser leaves the first and the third, the handoff leaves the second. */
+/** In order. Opening the browser ends the first and the third stage, and the handoff ends the second. */
 type Stage = "prepared" | "initial-browser" | "handoff-delivered" | "provider-browser";
 
 interface Attempt {

@@ -22,7 +22,7 @@ interface OutsideLink {
 /** Pages whose question is open. A page gets one at a time, so that a script cannot pile them up. */
 const askingPages = new WeakSet<WebContents>();
 
-/** Opens a cancelled navigation's URL outside the application: at once after a click, else if confirmed. */
+/** Opens a cancelled navigation's URL outside the application. Without a recent click, asks the user first. */
 export function handleExternalNavigation(rootWindow: BrowserWindow, page: WebContents, url: string): void {
   if (!isActiveTrustedWorkspaceOpener(page)) return;
   const link = { rootWindow, page, url, isPermitted: captureWorkspacePermissionLifetime(page) };

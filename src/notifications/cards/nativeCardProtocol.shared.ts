@@ -12,7 +12,7 @@ export interface NativeCardContent {
   readonly title: string;
   readonly subtitle: string;
   readonly shortcutHint?: string | undefined;
-  /** Shown in the avatar, which holds Zorbel's logo without them. */
+  /** Shown in the avatar. If undefined, the avatar shows Zorbel's logo. */
   readonly initials?: string | undefined;
   readonly primaryLabel: string;
   readonly secondaryLabel?: string | undefined;

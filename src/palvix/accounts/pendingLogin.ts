@@ -25,7 +25,7 @@ const logger = createLogger("palvix/ipc");
 
 type PendingLoginRequest = Omit<PendingLogin, "refreshToken" | "accounts">;
 
-/** The channel contracts bound the five fields, but let other keys through. */
+/** The channel contracts check the five known fields, but let others through. */
 function isValidPendingLoginPayload(request: PendingLoginRequest): boolean {
   return !("refreshToken" in request);
 }

@@ -42,7 +42,10 @@ export class EndDetection {
   #isEndPollInFlight = false;
   /** How long the take has run without its pauses. */
   #runningMs = 0;
-  /** Since when the detected application, or for other takes any, has not used the microphone. */
+  /**
+   * Start of the present period in which the detected application has not used the microphone. For other takes, in
+   * which no application has.
+   */
   #absentSince: number | undefined;
   #absencePromptCard: NativeCardHandle | undefined;
   /** The application that was using the microphone at the last poll. */

@@ -18,7 +18,7 @@ import type { Take } from "./take.ts";
 const logger = createLogger("external-meeting");
 
 const QUIT_CAPTURE_DRAIN_TIMEOUT_MS = 20_000;
-/** Slightly less than after what silence the service closes a meeting, since it measures that by itself. */
+/** A minute less than the silence after which the service closes a meeting, because it measures that itself. */
 const SILENCE_CLOSE_MS = (BACKEND_SILENCE_CLOSE_MINUTES - 1) * MS_PER_MINUTE;
 
 /** Sends the take's last audio, closes its meeting or holds it for a retry, and tells the user if necessary. */

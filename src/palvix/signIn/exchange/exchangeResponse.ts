@@ -33,7 +33,7 @@ export interface MintedSession {
 }
 
 export interface ExchangedSession extends MintedSession {
-  /** The exchange does not tell the address. It comes with the account list. */
+  /** The exchange returns no email address. It comes with the account list. */
   readonly email: null;
   readonly expiresAt: number;
 }

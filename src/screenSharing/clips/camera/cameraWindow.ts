@@ -21,7 +21,7 @@ const ROUND_SHAPE: Rectangle[] = Array.from({ length: CLIP_CAMERA_OVERLAY_SIZE }
 
 interface CameraWindowOptions
   extends Pick<FloatingWindowOptions, "onReady" | "onFailure" | "onDisplayChange" | "onUserMove"> {
-  /** The default camera is shown without it. */
+  /** If undefined, the default camera is shown. */
   readonly cameraLabel: string | undefined;
   /** Lets screen captures show the window. */
   readonly isCapturable: boolean;
@@ -44,7 +44,7 @@ export function createCameraWindow({
       width: CLIP_CAMERA_OVERLAY_SIZE,
       height: CLIP_CAMERA_OVERLAY_SIZE,
       movable: true,
-      // The colour of the ring, whose smooth outer edge would else have dark specks.
+      // The colour of the ring, whose smooth outer edge would otherwise have dark specks.
       opaqueColor: "#ffffff",
       isCapturable,
     },
