@@ -12,7 +12,7 @@ const ARTICLE = `${FOREIGN_ORIGIN}/article`;
 
 const application = await startSignedIn();
 const { automation, waitFor, service } = application;
-const { rootPage, answer, waitForMessageBox } = createUser(application);
+const { rootPage, answer } = createUser(application);
 const window = await rootPage();
 const playground = await openPlayground(application);
 const { page } = playground;
@@ -119,22 +119,13 @@ test("a form with a new-window target is routed like a link", async () => {
   assert.deepEqual(await takeOpenedUrls(), [`${ARTICLE}?q=tides`]);
 });
 
-test("an outside navigation without a click asks first, one question at a time", async () => {
+test("an outside navigation without a click asks first", async () => {
   await playground.clickByScript("link-outside");
   assert.equal(await answer("Cancel"), "Open elsewhere.example in your browser?");
 
-  /** Resolves once the application has cancelled the navigation. */
-  const navigateAway = (path: string) =>
-    page.evaluate(`new Promise((resolve) => {
-      navigation.addEventListener("navigateerror", () => resolve(), { once: true });
-      location.href = "${FOREIGN_ORIGIN}${path}";
-    })`);
-  await navigateAway("/first");
-  await waitForMessageBox();
-  await navigateAway("/second");
+  await page.evaluate(`location.href = "${ARTICLE}"`);
   await answer("Open in Browser");
-  assert.deepEqual(await takeOpenedUrls(), [`${FOREIGN_ORIGIN}/first`]);
-  assert.deepEqual(await automation.messageBoxes.list(), []);
+  assert.deepEqual(await takeOpenedUrls(), [ARTICLE]);
 });
 
 test("an embedded foreign frame cannot make itself the top document through a blob: URL", async () => {

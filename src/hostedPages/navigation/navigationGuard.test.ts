@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { setImmediate as settle } from "node:timers/promises";
 import { tryNavigation, watchRoutes } from "../../testing/testOpeners.ts";
 import {
   answerMessageBoxes,
@@ -83,6 +84,18 @@ test("'Open in Browser' opens nothing once the user or the page has moved on", a
     answerMessageBoxes(t, () => intervene() ?? CONFIRM);
     assert.equal(await navigate(OUTSIDE), expected, name);
   }
+});
+
+test("asks about one outside navigation of a page at a time", async (t) => {
+  const { navigate } = setUp(t);
+  const answer = Promise.withResolvers<number>();
+  const asked = answerMessageBoxes(t, () => answer.promise);
+  for (const path of ["first", "second"]) await navigate(OUTSIDE + path);
+  assert.equal(asked.length, 1);
+  answer.resolve(CANCEL);
+  await settle();
+  await navigate(`${OUTSIDE}third`);
+  assert.equal(asked.length, 2);
 });
 
 test("notices an in-page move to the sign-in page, once per path", (t) => {
