@@ -6,6 +6,7 @@ import {
   consumePendingUpdateLaunchIntent,
 } from "../lifecycle/pendingLaunchIntent.ts";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
+import { tabNavigation } from "../rootWindow/rootPage/tabNavigation.ts";
 import { SERVER_TAB_REMOVED } from "../store/actions.shared.ts";
 import { getState, internalDispatch } from "../store/store.shared.ts";
 import {
@@ -253,6 +254,15 @@ test("a click leads to the target, to the page that notified, or to the workspac
       assert.deepEqual(takeActions(), expected);
     });
   }
+});
+
+test("a click leads back to the meeting that the user is in, and does not load it again", async (t) => {
+  const { notify, notifierSource, page } = createTestNotifications(t, { tabs: ["call", "notes*"] });
+  page.joinMeeting().url = `${HERE}meetings/7/live`;
+  const url = `${HERE}meetings/7`;
+  await notify({ url }, notifierSource);
+  shownNotifications.click(shownNotifications.list()[0]!.id);
+  assert.deepEqual([readTabs(), tabNavigation.getWaitingUrls().includes(url)], [["call*", "notes"], false]);
 });
 
 test("a click shows the tab that notified although its idle page was discarded", async (t) => {

@@ -42,20 +42,6 @@ test("prompts only for a navigation to a different URL in the same workspace", a
   assert.deepEqual([page.loads, asked.length], [[], 1]);
 });
 
-test("the link of the meeting that the user is in leads back to it", async (t) => {
-  const page = new TestPage(t, "a").joinMeeting();
-  page.url = `${HERE}meetings/7/live?call=video`;
-  const asked = answerMessageBoxes(t, () => CANCEL);
-  for (const path of ["7", "7/live?prejoin=skip"]) {
-    await navigateView({ ...tab, url: `${HERE}meetings/${path}` }, window);
-  }
-  assert.equal(asked.length, 0);
-  for (const path of ["7/recording", "8"]) {
-    await navigateView({ ...tab, url: `${HERE}meetings/${path}` }, window);
-  }
-  assert.deepEqual([page.loads, asked.length], [[], 2]);
-});
-
 test("loads the URL that a tab already shows only if the page has crashed or failed", async (t) => {
   const url = `${HERE}a`;
   const page = new TestPage(t, "a");

@@ -3,7 +3,7 @@ import type { DesktopIpcArgs } from "../ipc/contracts.shared.ts";
 import { createListeners } from "../lang/listeners.shared.ts";
 import { HOME_TAB_ID } from "../servers/server.shared.ts";
 import { findServerByReference, getServerId } from "../servers/serverIdentity.shared.ts";
-import { areUrlsEquivalent, isLinkToShownMeeting } from "../servers/tabMatching.shared.ts";
+import { areUrlsEquivalent } from "../servers/tabMatching.shared.ts";
 import { toShareableWorkspaceUrl } from "../servers/urlPersistence.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed, withServerOrigin } from "../servers/workspaceUrls.shared.ts";
@@ -11,10 +11,7 @@ import { currentViewAtom } from "../state/settings/currentView.shared.ts";
 import { desktopStore, getState } from "../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
 import { hasCommittedDocument, showsWebApp } from "../workspaceContents/documentLifetimes.ts";
-import {
-  isServerWebContentsInMeeting,
-  isServerWebContentsOccupied,
-} from "../workspaceContents/mediaOwnership.ts";
+import { isServerWebContentsOccupied } from "../workspaceContents/mediaOwnership.ts";
 import { getServerUrlByWebContentsId } from "../workspaceContents/workspaceContents.ts";
 import { preconnectWorkspace } from "./preconnect.ts";
 import { routeInternalWorkspaceUrl } from "./routing/workspaceRouting.ts";
@@ -107,8 +104,6 @@ export async function navigateView(
   // For a URL with a parameter such as `token`, the root page can't tell that the tab already shows it: tabs are
   // stored without these. Loading it again would end a meeting there.
   if (tabId !== HOME_TAB_ID && !isElsewhere && isWorking) return;
-  // The user returns to the meeting through its link. Loading that would end the meeting.
-  if (isServerWebContentsInMeeting(contents) && isLinkToShownMeeting(url, shownUrl)) return;
 
   // Any workspace link can target the home tab. Open it in another tab so that a meeting there survives.
   if (tabId === HOME_TAB_ID && isServerWebContentsOccupied(contents)) {

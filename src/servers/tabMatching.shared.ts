@@ -1,10 +1,12 @@
-import { tryParseUrl } from "../lang/urls.shared.ts";
+import { isHttpUrl, tryParseUrl } from "../lang/urls.shared.ts";
 import type { ServerTab } from "./server.shared.ts";
 
 /* Matches URLs to existing tabs, so that a link reuses a tab instead of opening a duplicate. */
 
 /** Base paths of the hosted application's modules. */
 export const workspacePaths = { chat: "/chats", meeting: "/meetings", room: "/rooms" } as const;
+
+const LIVE_SESSION_PATH = /^\/(?:meetings|rooms)\/[^/]+\/live(?:\/[^/]+)?\/?$/;
 
 function normalizeForComparison(rawUrl = ""): string {
   const url = tryParseUrl(rawUrl);
@@ -27,11 +29,19 @@ function getMeetingBase(rawUrl: string): string | undefined {
   return url && isMeeting && id ? `${url.origin}${path}/${id}` : undefined;
 }
 
-/** True if the link opens the meeting on `shownUrl`, and not another page of it, such as its recording. */
-export function isLinkToShownMeeting(link: string, shownUrl: string): boolean {
-  const meeting = getMeetingBase(shownUrl);
-  const target = link.replace(/[?#].*$/s, "");
-  return meeting !== undefined && [meeting, `${meeting}/live`].some((url) => areUrlsEquivalent(url, target));
+/** True for the page on which a meeting takes place. */
+export function isLiveSessionUrl(url: string): boolean {
+  return isHttpUrl(url) && LIVE_SESSION_PATH.test(new URL(url).pathname);
+}
+
+/**
+ * True if the link leads to the meeting that takes place on `liveUrl`, and not to another page of it, such as its
+ * recording. Both URLs must be of the same workspace.
+ */
+export function isLinkToLiveSession(link: string, liveUrl: string): boolean {
+  const getPath = (url: string) => new URL(url).pathname.replace(/\/*$/, "/");
+  const isMeeting = isLiveSessionUrl(liveUrl) && getMeetingBase(link) !== undefined;
+  return isMeeting && getPath(liveUrl).startsWith(getPath(link));
 }
 
 export function isChatTabUrl(rawUrl: string): boolean {

@@ -1,9 +1,10 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { isRecent } from "../../lang/time.shared.ts";
-import { isHttpUrl, tryParseUrl } from "../../lang/urls.shared.ts";
+import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
+import { isLiveSessionUrl } from "../../servers/tabMatching.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
 import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import {
@@ -22,14 +23,9 @@ import {
 
 const logger = createLogger("serverView/homeLiveSession");
 
-const LIVE_SESSION_PATH = /^\/(?:meetings|rooms)\/[^/]+\/live(?:\/[^/]+)?\/?$/;
 const REPEAT_HANDOFF_WINDOW_MS = 10_000;
 
 const lastHandoffByContents = new WeakMap<WebContents, { readonly url: string; readonly at: number }>();
-
-function isLiveSessionUrl(url: string): boolean {
-  return isHttpUrl(url) && LIVE_SESSION_PATH.test(new URL(url).pathname);
-}
 
 /** Opens the live meeting that Home is about to join in its own tab, and returns Home to where it was. */
 export function moveLiveSessionOutOfHome(window: BrowserWindow, home: WebContents, rawUrl: string): boolean {

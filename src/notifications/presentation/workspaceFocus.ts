@@ -18,6 +18,7 @@ import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { getMatchingServerUrl, withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
 import { downloadFileLink } from "../../serverView/routing/fileLinks.ts";
+import { findMeetingTab } from "../../serverView/routing/workspaceRouting.ts";
 import { getKnownServers, getWorkspaceReference } from "../../serverView/serverReferences.ts";
 import {
   SERVER_TAB_ACTIVATED,
@@ -104,7 +105,8 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
       downloadFileLink(getServerId(known), destination);
       return undefined;
     }
-    const existingTabId = findMatchingTab(known.tabs ?? [], destination)?.id;
+    const meetingTabId = findMeetingTab(getServerId(known), destination);
+    const existingTabId = meetingTabId ?? findMatchingTab(known.tabs ?? [], destination)?.id;
     const tabId = existingTabId ?? randomUUID();
     select(reference);
     if (existingTabId) {
@@ -112,11 +114,13 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     } else {
       dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl: destination, tabId } });
     }
-    tabNavigation.navigateTab({
-      serverReference: reference,
-      tabUrl: destination,
-      options: { existingTabId: tabId, skipStateDispatch: true },
-    });
+    if (!meetingTabId) {
+      tabNavigation.navigateTab({
+        serverReference: reference,
+        tabUrl: destination,
+        options: { existingTabId: tabId, skipStateDispatch: true },
+      });
+    }
     requestFocus(reference);
     reveal("Failed to route notification click to workspace target:");
     return { serverId: getServerId(known), tabId };

@@ -6,6 +6,7 @@ import { type BrowserWindow, shell } from "electron";
 import { askBeforeLosingWork } from "../../hostedPages/unsavedWork.ts";
 import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
+import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { currentViewActions } from "../../state/settings/currentView.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
@@ -16,13 +17,14 @@ import {
   CONFIRM,
   HERE,
   loadTabs,
+  readTabs,
   TestPage,
   THERE,
 } from "../../testing/testPages.ts";
 import { routeInternalWorkspaceUrl, type WorkspaceRouteOptions } from "./workspaceRouting.ts";
 
 const SELECTS = ["side-bar/server-selected", "workspace-view/focus-requested", "reveal"];
-const SELECTS_HOME = SELECTS.toSpliced(1, 0, "server/tab/activated");
+const SELECTS_TAB = SELECTS.toSpliced(1, 0, "server/tab/activated");
 const IN_TAB = { openInTab: true };
 
 /** Returns a function that routes a URL and resolves to the resulting side effects, in order. */
@@ -101,12 +103,36 @@ test("sends the root page the server id and a URL on the workspace's own host", 
 test("loads only workspace URLs in the home tab, and uses another tab during a meeting", async (t) => {
   const route = setUp(t);
   const [home, tab] = [new TestPage(t), new TestPage(t, "tab", THERE)];
-  assert.deepEqual(await route(`${HERE}settings`), SELECTS_HOME);
+  assert.deepEqual(await route(`${HERE}settings`), SELECTS_TAB);
   assert.deepEqual(await route("https://elsewhere.example/", { fallbackServerUrl: HERE }), ["refused"]);
   assert.deepEqual(await route(`${THERE}settings`), ["refused"]);
   home.joinMeeting();
   assert.deepEqual(await route(`${HERE}notes`, { background: true }), [...SELECTS, [HERE, `${HERE}notes`]]);
   assert.deepEqual([home.loads, tab.loads], [[`${HERE}settings`], []]);
+});
+
+test("a link to the meeting that the user is in leads back to its tab, which may be Home", async (t) => {
+  const route = setUp(t);
+  for (const [tabId, shown, path, isReturn] of [
+    ["call", "meetings/7/live?call=video", "meetings/7", true],
+    ["call", "meetings/7/live?call=video", "meetings/7/live/?prejoin=skip", true],
+    ["call", "rooms/7/live/stage", "rooms/7/live/stage#chat", true],
+    [HOME_TAB_ID, "meetings/7/live", "meetings/7/", true],
+    ["call", "meetings/7/live", "meetings/7/recording", false],
+    ["call", "meetings/70/live", "meetings/7", false],
+    ["call", "meetings/7/live", "meetings", false],
+    // The user is looking at this meeting while in another one.
+    ["call", "meetings/7", "meetings/7/live", false],
+  ] as const) {
+    loadTabs("call", "notes*");
+    const page = Object.assign(new TestPage(t, tabId).joinMeeting(), { url: HERE + shown });
+    const url = HERE + path;
+    const inBackground = await route(url, { ...IN_TAB, background: true });
+    assert.deepEqual(inBackground, isReturn ? [] : [[HERE, url, { background: true }]], path);
+    assert.deepEqual(await route(url, IN_TAB), isReturn ? SELECTS_TAB : [...SELECTS, [HERE, url]], path);
+    if (isReturn) assert.deepEqual(readTabs(), [tabId === "call" ? "call*" : "call", "notes"]);
+    page.destroy();
+  }
 });
 
 test("navigates a home tab with unsaved work only if confirmed and its URL is unchanged", async (t) => {
@@ -117,7 +143,7 @@ test("navigates a home tab with unsaved work only if confirmed and its URL is un
     return count === 1 ? CANCEL : CONFIRM;
   });
   for (const path of ["declined", "outdated", "agreed"])
-    assert.deepEqual(await route(HERE + path), SELECTS_HOME);
+    assert.deepEqual(await route(HERE + path), SELECTS_TAB);
   assert.deepEqual(home.loads, [`${HERE}agreed`]);
 });
 

@@ -6,7 +6,12 @@ import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.
 import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
-import { areUrlsEquivalent, buildChatTabUrl, isChatTabUrl } from "../../servers/tabMatching.shared.ts";
+import {
+  areUrlsEquivalent,
+  buildChatTabUrl,
+  isChatTabUrl,
+  isLinkToLiveSession,
+} from "../../servers/tabMatching.shared.ts";
 import { isFileDownloadUrl, isSignedPrivateFileUrl } from "../../servers/tabRouting.shared.ts";
 import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence.shared.ts";
 import {
@@ -22,7 +27,10 @@ import {
 } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";
-import { isServerWebContentsOccupied } from "../../workspaceContents/mediaOwnership.ts";
+import {
+  isServerWebContentsInMeeting,
+  isServerWebContentsOccupied,
+} from "../../workspaceContents/mediaOwnership.ts";
 import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
 import {
   getTabIdByWebContentsId,
@@ -126,7 +134,12 @@ function routeWithoutWorkspace(
 
 /** Hands the URL to the root page, which activates a matching tab or opens a new one. */
 function routeToTab(route: Route, prefersBackground: boolean): boolean {
-  const { window, serverReference } = route;
+  const { window, serverReference, targetUrl } = route;
+  const meetingTabId = findMeetingTab(serverReference, targetUrl);
+  if (meetingTabId) {
+    if (!prefersBackground) switchToWorkspace(route, meetingTabId);
+    return true;
+  }
   const [tabUrl, options] = describeTab(route, prefersBackground);
   if (!options?.background) switchToWorkspace(route);
   if (window.isDestroyed() || window.webContents.isDestroyed()) return false;
@@ -147,6 +160,17 @@ function describeTab(route: Route, background: boolean): [string, ActivateTabOpt
   const existingTabId = findTabShowing(targetUrl, route);
   if (existingTabId) return [targetUrl, { existingTabId, ...(background && { background }) }];
   return background ? [targetUrl, { background }] : [targetUrl];
+}
+
+/**
+ * Returns the tab, which may be Home, in which the user is in the meeting that the link leads to. Show it without
+ * loading the link, which would end the meeting there or join it a second time.
+ */
+export function findMeetingTab(serverReference: string, link: string): string | undefined {
+  const page = listWebContentsByServerReference(serverReference).find(
+    (page) => isServerWebContentsInMeeting(page) && isLinkToLiveSession(link, page.getURL()),
+  );
+  return page && getTabIdByWebContentsId(page.id);
 }
 
 /** The root page can't find a tab whose URL has a parameter such as `token`, because tabs are stored without these. */
