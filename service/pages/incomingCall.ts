@@ -42,6 +42,8 @@ function renderBanner(current: Ring): void {
   const { meeting_hash, call_id, call_kind } = current;
   const name = getCallerName(current);
   const acceptByClick = async () => {
+    // The desktop application prepares a call only for a page that has reported it.
+    if (!isReporting) reportRing(current);
     // If this fails, the call's tab still opens by the click, and asks for the microphone.
     await window.Zorbel?.prepareIncomingCall(meeting_hash, call_id).catch(() => false);
     await accept(current);
