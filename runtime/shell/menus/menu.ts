@@ -23,7 +23,7 @@ export class Menu extends emitterWith(unbuilt("Menu", [])) {
     if (!Array.isArray(template))
       throw new TypeError("Invalid template for Menu: Menu template must be an array");
     const menu = new Menu();
-    for (const item of template)
+    for (const item of removeExtraSeparators(template))
       menu.append(item instanceof MenuItem ? item : new MenuItem(item as MenuItemConstructorOptions));
     return menu;
   }
@@ -73,6 +73,14 @@ export class Menu extends emitterWith(unbuilt("Menu", [])) {
   closePopup(_window?: ElectronBaseWindow): void {
     closePopupMenu(this);
   }
+}
+
+/** As in Electron: removes separators at either end of the menu, and those that follow another one. */
+function removeExtraSeparators(template: Template): Template {
+  const isShownSeparator = ({ type, visible }: Template[number]) => type === "separator" && visible !== false;
+  return template
+    .filter((item, index) => !isShownSeparator(item) || template[index - 1]?.type !== "separator")
+    .filter((item, index, items) => !isShownSeparator(item) || (index > 0 && index < items.length - 1));
 }
 
 let lastCommandId = 0;
