@@ -139,6 +139,20 @@ test("saves a tab opened with a credential under its currentUrl", () => {
   assert.deepEqual(sanitizeTabForPersistence(opened), { id: "tab", url: `${acme}join`, active: true });
 });
 
+test("saves the page of a meeting so that the next start doesn't join it", () => {
+  const [joins, asks] = ["autojoin=true&call=video&prejoin=skip", "call=video"].map(
+    (query) => `${acme}meetings/7/live?${query}`,
+  ) as [string, string];
+  const call = { id: "call", url: joins, currentUrl: joins, active: true };
+  const invitation = { id: "invitation", url: `${acme}rooms/7/live?prejoin=skip`, active: false };
+  const server = { url: acme, lastPath: joins, tabs: [call, invitation] };
+  const tabs = [
+    { ...call, url: asks, currentUrl: asks },
+    { ...invitation, url: `${acme}rooms/7/live` },
+  ];
+  assert.deepEqual(selectPersistableServers({ servers: [server] }), [{ url: acme, lastPath: asks, tabs }]);
+});
+
 test("sanitises saved servers, and returns the same list when only transient fields change", () => {
   const server: Server = {
     url: acme,

@@ -6,6 +6,7 @@ import {
   coercePersistableTabList,
   isPrivateFileTabUrl,
   sanitizeTabForPersistence,
+  toPersistedPageUrl,
 } from "./persistableTabs.shared.ts";
 import type { Server, ServerTab } from "./server.shared.ts";
 import {
@@ -133,7 +134,7 @@ export const sanitizeServerForPersistence: (server: Server) => Server = memoizeB
     url: sanitizeWorkspaceUrlForPersistence(server.url),
     title: sanitizeText(server.title),
     displayUrl: sanitizeUrl(server.displayUrl),
-    lastPath: sanitizeUrl(server.lastPath),
+    lastPath: server.lastPath && toPersistedPageUrl(server.lastPath),
     logoUrl: tryNormalizeHttpUrl(server.logoUrl),
     tabs: server.tabs?.filter((tab) => !showsPrivateFile(tab)).map(sanitizeTabForPersistence),
     badge: undefined,

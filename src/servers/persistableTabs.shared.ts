@@ -5,6 +5,7 @@ import { isBoundedString, isRecord } from "../lang/values.shared.ts";
 import { isPlainUrl } from "./plainUrls.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "./server.shared.ts";
 import { tryNormalizeHttpUrl } from "./serverIdentity.shared.ts";
+import { isLiveSessionUrl } from "./tabMatching.shared.ts";
 import {
   MAX_PERSISTED_WORKSPACE_URL_LENGTH,
   sanitizeWorkspaceUrlForPersistence,
@@ -75,15 +76,30 @@ export function coercePersistableTabList(
   return haveSameItems(rawTabs, result) ? (rawTabs as readonly ServerTab[]) : result;
 }
 
+/** Removes the parameters with which a meeting's page joins at once, with camera and microphone on. */
+function withoutJoining(rawUrl: string): string {
+  if (!rawUrl.includes("join=") || !isLiveSessionUrl(rawUrl)) return rawUrl;
+  const url = new URL(rawUrl);
+  url.searchParams.delete("autojoin");
+  url.searchParams.delete("prejoin");
+  return url.href;
+}
+
+/** The next start must not take a user who has quit in a meeting back into it. */
+export function toPersistedPageUrl(url: string | undefined): string {
+  return withoutJoining(sanitizeWorkspaceUrlForPersistence(url));
+}
+
 /**
  * Returns the tab as persisted. A tab opened with a credential in its URL is saved under its `currentUrl`,
  * which works without one.
  */
 export const sanitizeTabForPersistence: (tab: ServerTab) => ServerTab = memoizeByObject((tab) => {
-  if (validTabs.has(tab) && urlsOf(tab).every(isPlainUrl)) return tab;
-  const url = sanitizeWorkspaceUrlForPersistence(tab.url);
-  const currentUrl = sanitizeWorkspaceUrlForPersistence(tab.currentUrl);
-  const originalUrl = sanitizeWorkspaceUrlForPersistence(tab.originalUrl);
+  const isPersistable = (url: string) => isPlainUrl(url) && withoutJoining(url) === url;
+  if (validTabs.has(tab) && urlsOf(tab).every(isPersistable)) return tab;
+  const url = toPersistedPageUrl(tab.url);
+  const currentUrl = toPersistedPageUrl(tab.currentUrl);
+  const originalUrl = toPersistedPageUrl(tab.originalUrl);
   const isOriginalSensitive = isSensitive(tab.originalUrl, originalUrl);
   const usesCurrentUrl = currentUrl !== "" && (isOriginalSensitive || isSensitive(tab.url, url));
   return omitUndefined({
