@@ -7,25 +7,34 @@ import {
 } from "../../../state/settings/currentView.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
 import { desktopStore, getState } from "../../../store/store.shared.ts";
+import { returnServerIdAtom } from "../signIn/signInTargets.ts";
 import type { SyncSnapshot } from "./syncSnapshot.ts";
 
 /* Each `choose` function returns the id of the server to select, or undefined to leave the view as it is. */
 
 type Entries = readonly WorkspaceEntry[];
 
-/** Leaves the sign-in screen if the user was sent there by a workspace that is now signed in again. */
+/**
+ * Leaves the sign-in screen if the user was sent there by a workspace that is now signed in again, or that the account
+ * is no longer a member of.
+ */
 export function chooseRestoredSelection(
   snapshot: SyncSnapshot,
   restoredIds: ReadonlySet<string>,
 ): string | undefined {
   const reference = desktopStore.get(lastSelectedServerUrlAtom);
-  const { servers } = getState();
+  const { palvix, servers } = getState();
   const before = findMatchingServer(snapshot.servers, reference);
   const wasSignedOut = before?.userLoggedIn === false;
   const server = wasSignedOut ? before : findMatchingServer(servers, reference);
   if (!server) return undefined;
   const id = getServerId(server);
   if (!(wasSignedOut || restoredIds.has(id)) || snapshot.isHidden(id)) return undefined;
+  const hasLeft = !servers.some((live) => getServerId(live) === id);
+  // If the account itself was signed out, the user still needs the screen.
+  if (hasLeft && palvix.accounts.some(({ userHash }) => userHash === server.accountUserHash)) {
+    return desktopStore.get(returnServerIdAtom);
+  }
   return servers.some((live) => getServerId(live) === id && live.userLoggedIn) ? id : undefined;
 }
 

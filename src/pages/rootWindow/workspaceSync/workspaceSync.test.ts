@@ -184,6 +184,20 @@ test("a repaired workspace leaves its login page, and its sign-in screen closes"
   assert.deepEqual([findServer("larkspur").userLoggedIn, readShownLabel()], [true, "larkspur"]);
 });
 
+test("a workspace's sign-in screen closes if the account has left it, but not if the account is signed out", async (t) => {
+  const { main, memberships, syncWorkspaces } = await setUp(t);
+  for (const label of ["fjordline", "tidewater"]) {
+    selectLastServer(findServer(label).id!);
+    signOutOf(label);
+    main.handlers[RESOLVE] = (request) =>
+      request.userHash === "jonah" ? apiFailure(403, "REFRESH_TOKEN_EXPIRED") : confirm(request);
+    if (label === "tidewater") memberships.mara.pop();
+    await syncWorkspaces();
+    assert.ok(!listLabels().includes(label));
+    assert.equal(readShownLabel(), label === "tidewater" ? "larkspur" : undefined);
+  }
+});
+
 test("a workspace gets three repairs in ten minutes, and any number after a fresh sign-in", async (t) => {
   const { main, syncWorkspaces, listLastSeeds, freshLogin } = await setUp(t);
   await syncWorkspaces();
