@@ -91,9 +91,9 @@ export class TestViewPage {
     this.#documentUrl = url;
   }
 
-  finishLoad(url: string): void {
+  finishLoad(url: string, httpResponseCode = 200): void {
     this.#commit(url);
-    this.emit("did-navigate", url);
+    this.emit("did-navigate", url, httpResponseCode);
     this.#showDocument();
     this.loads.at(-1)?.resolve();
   }

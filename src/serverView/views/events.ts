@@ -1,5 +1,6 @@
 import {
   LOAD_ABORTED,
+  SERVER_ERROR,
   WORKSPACE_VIEW_EVENT_CHANNEL,
   type WorkspaceViewEvent,
   type WorkspaceViewEventName,
@@ -108,11 +109,13 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
   page.on("did-stop-loading", () => {
     if (!isRecovering() && !webContents.isLoading()) sendSuccess("did-stop-loading");
   });
-  page.on("did-fail-load", (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
-    if (!isMainFrame) return;
+  const forwardFailure = (errorCode: number, errorDescription: string, validatedURL: string) => {
     if (errorCode !== LOAD_ABORTED) mainFrameLoadFailed = true;
-    const failure = { errorCode, errorDescription, validatedURL, isMainFrame };
+    const failure = { errorCode, errorDescription, validatedURL, isMainFrame: true };
     sendToHost(entry, "did-fail-load", { ...failure, loadRecoveryPending: isRecovering() });
+  };
+  page.on("did-fail-load", (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
+    if (isMainFrame) forwardFailure(errorCode, errorDescription, validatedURL);
   });
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame) return;
@@ -122,13 +125,16 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
     }
     sendToHost(entry, "did-start-navigation", { url, isMainFrame, isSameDocument });
   });
-  page.on("did-navigate", (_event, url) => {
+  page.on("did-navigate", (_event, url, httpResponseCode) => {
     try {
       handleChatUrlNavigation(entry, url);
     } catch (error) {
       logger.warn("chat-url nav handler threw", error);
     }
     sendToHost(entry, "did-navigate", { url });
+    // Chromium reports such an answer as a failure only if it has no body. A gateway's page would stay for good,
+    // while the root page's error screen reloads the workspace.
+    if (httpResponseCode >= 500) forwardFailure(SERVER_ERROR.errno, SERVER_ERROR.code, url);
   });
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (!isMainFrame) return;

@@ -66,6 +66,17 @@ test("forwards other and later failures without a retry or the error page's load
   }
 });
 
+test("reports a server's error page as a failed load, until the next one succeeds", () => {
+  const page = mount();
+  takeEvents();
+  page.finishLoad(SERVER_URL, 502);
+  assert.deepEqual(takeEventNames(), ["did-navigate", "did-fail-load"]);
+  page.startNavigation(SERVER_URL);
+  page.finishLoad(SERVER_URL);
+  const names = ["did-start-navigation", "did-navigate", "dom-ready", "did-finish-load", "did-stop-loading"];
+  assert.deepEqual(takeEventNames(), names);
+});
+
 test("neither forwards nor retries subframe loads", async () => {
   const page = mount();
   takeEvents();
