@@ -146,6 +146,17 @@ test("after a sleep, a workspace tells once what it missed", async () => {
   assert.ok(!titles.includes("Missed item"));
 });
 
+test("a failed page reloads as soon as its workspace's notifier can connect again", async () => {
+  await selectWorkspace("Larkspur");
+  const restore = service.injectFault({ host: "larkspur.palvix.test" }, { kind: "reset" });
+  service.notifier.disconnect("larkspur");
+  await application.waitForOutput(/disconnected too long[^}]*larkspur/);
+  await window.click('button[aria-label="Reload"]');
+  await window.waitFor(`document.querySelector(".notice") !== null`);
+  restore();
+  await window.waitFor(`!document.querySelector(".notice")`);
+});
+
 test("pages come back when their notifiers fail, and when they are not loaded on demand", async () => {
   const restore = service.injectFault({ host: "tidewater.palvix.test", path: "/ws" }, { kind: "reset" });
   service.notifier.disconnect("tidewater");

@@ -59,7 +59,7 @@ export function WorkspacePane(props: WorkspacePaneProps) {
     setMountFailed(false);
   };
   const canRetry = isFailed && !isAuthChromeActive;
-  useOnlineRetry({ isFailed: canRetry, isSelected: isShown, onRetry: retry });
+  useOnlineRetry({ serverId, isFailed: canRetry, isSelected: isShown, onRetry: retry });
   // Without a notifier, only the home page delivers the workspace's badges, messages and calls.
   const isServed = useAtomValue(notifierServedWorkspacesAtom).includes(serverId);
   const isRetrying = load.isLoading && !hasMountFailed;
