@@ -139,6 +139,18 @@ test("a second click on Stop leaves Zorbel in the background", async () => {
   await windows.restore(id);
 });
 
+test("a double click on the toolbar's Stop starts no other take", async () => {
+  await startTake();
+  const { length } = service.meetings.list("larkspur");
+  await root.click("button.transcribe", { clickCount: 2 });
+  await waitForEnd();
+  // If another take had started, this click would end it.
+  await startTake();
+  assert.equal(service.meetings.list("larkspur").length, length + 1);
+  await clickStop();
+  await waitForEnd();
+});
+
 test("a take goes on if the user says so, and ends if nobody answers", async () => {
   await startTake();
   await zorbel.waitForQuestion();

@@ -1,5 +1,5 @@
 import { atom } from "jotai/vanilla";
-import { memo, useEffect, useLayoutEffect, useReducer, useRef } from "react";
+import { type MouseEvent, memo, useEffect, useLayoutEffect, useReducer, useRef } from "react";
 import { t } from "../../../i18n/translate.shared.ts";
 import { combineUndos } from "../../../lang/undo.shared.ts";
 import {
@@ -64,7 +64,9 @@ export const TranscriptionToolbarButton = memo(function TranscriptionToolbarButt
   }, [isRunning]);
 
   const lastStartClick = useRef(Number.NEGATIVE_INFINITY);
-  const toggle = () => {
+  const toggle = ({ detail: clickCount }: MouseEvent) => {
+    // The second click of a double click on Stop would start the next transcription.
+    if (!isActive && clickCount > 1) return;
     if (performance.now() - lastStartClick.current < START_CLICK_GUARD_MS) return;
     if (!isActive) lastStartClick.current = performance.now();
     dispatch({
