@@ -1,3 +1,4 @@
+import { atom } from "jotai/vanilla";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
 import {
@@ -8,12 +9,22 @@ import {
 } from "../../servers/persistableServers.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
+import { getSignedInWorkspaceOwners } from "../../store/accounts/hiddenWorkspaces.shared.ts";
 import {
   PALVIX_ADD_WORKSPACE,
   PALVIX_WORKSPACES_LOADED,
+  SIDE_BAR_ADD_NEW_SERVER_CLICKED,
   SIDE_BAR_REMOVE_SERVER_CLICKED,
 } from "../../store/actions.shared.ts";
-import { desktopStore, getState, listen, subscribeBeforeDispatch } from "../../store/store.shared.ts";
+import {
+  desktopStore,
+  dispatch,
+  getState,
+  listen,
+  rootStateAtom,
+  subscribeBeforeDispatch,
+} from "../../store/store.shared.ts";
+import { currentServerAtom } from "./currentView.shared.ts";
 import { createPersistedAtom } from "./persistedAtom.shared.ts";
 
 /**
@@ -41,6 +52,14 @@ const { atom: removedWorkspacesAtom, set: setRemovedWorkspaces } = createPersist
         }
       : undefined,
 );
+
+/** The workspaces of accounts whose session the service has ended, until the user signs in again. */
+export const endedWorkspacesAtom = atom((get) => {
+  const signedIn = getSignedInWorkspaceOwners(get(rootStateAtom).palvix);
+  return get(removedWorkspacesAtom).workspaces.filter(
+    ({ accountUserHash }) => accountUserHash && !signedIn.has(accountUserHash),
+  );
+});
 
 function coerceIds(value: unknown): string[] {
   const isId = (id: unknown) => isBoundedString(id, MAX_PERSISTED_METADATA_LENGTH, false);
@@ -86,8 +105,10 @@ function remember(removed: readonly Server[]): void {
 }
 
 function toRemovedWorkspace(server: Server): Server {
-  const { id, url, workspaceUserId, accountUserHash, partition, userLoggedIn, lastPath, tabs } = server;
-  return { id, url, workspaceUserId, accountUserHash, partition, userLoggedIn, lastPath, tabs };
+  const { id, url, workspaceName, workspaceUserId, accountUserHash, accountEmail } = server;
+  const { partition, userLoggedIn, lastPath, tabs } = server;
+  const identity = { id, url, workspaceName, workspaceUserId, accountUserHash, accountEmail };
+  return { ...identity, partition, userLoggedIn, lastPath, tabs };
 }
 
 function forget(isForgotten: (server: Server) => boolean): void {
@@ -97,7 +118,8 @@ function forget(isForgotten: (server: Server) => boolean): void {
 
 /**
  * Call before removing an account whose session the service has ended. Its workspaces are remembered as signed out,
- * because their Home tabs must start the next session.
+ * because their Home tabs must start the next session. If one of them is shown, the sign-in screen replaces it:
+ * otherwise another account's workspace would, perhaps while the user types.
  */
 export function rememberWorkspacesOf(userHash: string): void {
   const { workspaces, signedOutUserHashes } = desktopStore.get(removedWorkspacesAtom);
@@ -110,6 +132,9 @@ export function rememberWorkspacesOf(userHash: string): void {
       .filter(({ accountUserHash }) => accountUserHash === userHash)
       .map((server) => ({ ...server, userLoggedIn: false })),
   );
+  if (desktopStore.get(currentServerAtom)?.accountUserHash === userHash) {
+    dispatch({ type: SIDE_BAR_ADD_NEW_SERVER_CLICKED });
+  }
 }
 
 /**
