@@ -133,8 +133,9 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
     }
     sendToHost(entry, "did-navigate", { url });
     // Chromium reports such an answer as a failure only if it has no body. A gateway's page would stay for good,
-    // while the root page's error screen reloads the workspace.
-    if (httpResponseCode >= 500) forwardFailure(SERVER_ERROR.errno, SERVER_ERROR.code, url);
+    // while the root page's error screen reloads the workspace. The service's own page for a 500 stays, because it
+    // may concern just this URL and have a link that leads away from it.
+    if (httpResponseCode > 500) forwardFailure(SERVER_ERROR.errno, SERVER_ERROR.code, url);
   });
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (!isMainFrame) return;
