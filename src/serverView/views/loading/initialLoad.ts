@@ -6,6 +6,7 @@ import {
   type LoadError,
 } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../../../lang/listenTo.ts";
+import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
@@ -17,6 +18,8 @@ import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from 
 
 const MAX_RECOVERY_RELOADS = 4;
 const FIRST_RECOVERY_DELAY_MS = 600;
+/** Chromium itself would wait for ever if the connection stays open. */
+const ANSWER_TIMEOUT_MS = MS_PER_MINUTE;
 
 const REFUSED_REDIRECT = { code: "ERR_BLOCKED_BY_CLIENT", errno: -20 };
 
@@ -31,6 +34,7 @@ interface InitialLoadRecovery {
   isReplaced: boolean;
   reloadCount: number;
   loadRetryTimer?: ReturnType<typeof setTimeout>;
+  answerTimer?: ReturnType<typeof setTimeout>;
   stop(): void;
 }
 
@@ -48,6 +52,7 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     reloadCount: 0,
     stop() {
       clearTimeout(recovery.loadRetryTimer);
+      clearTimeout(recovery.answerTimer);
       page.stop();
       entry.stopLoadRecovery = undefined;
     },
@@ -58,8 +63,15 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     if (!isMainFrame || isSameDocument) return;
     recovery.latestMainFrameNavigationUrl = url;
     recovery.hasMainFrameLoadFailed = false;
+    clearTimeout(recovery.answerTimer);
+    // An aborted load is retried.
+    recovery.answerTimer = setTimeout(
+      () => isLiveEntry(entry) && entry.webContents.stop(),
+      ANSWER_TIMEOUT_MS,
+    );
   });
   page.on("did-navigate", () => {
+    clearTimeout(recovery.answerTimer);
     recovery.hasUnshownFailure = false;
   });
   page.on("did-finish-load", () => finishLoadRecovery(recovery));
