@@ -9,6 +9,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { isServerError } from "../../workspaceContents/documentLifetimes.ts";
 import { handleChatUrlNavigation } from "../routing/chatNavigation.ts";
 import { logger } from "./log.ts";
 import { rememberPageUrl, views, type WorkspaceViewEntry } from "./registry.ts";
@@ -135,7 +136,8 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
     // Chromium reports such an answer as a failure only if it has no body. A gateway's page would stay for good,
     // while the root page's error screen reloads the workspace. The service's own page for a 500 stays, because it
     // may concern just this URL and have a link that leads away from it.
-    if (httpResponseCode > 500) forwardFailure(SERVER_ERROR.errno, SERVER_ERROR.code, url);
+    if (isServerError(httpResponseCode) && httpResponseCode !== 500)
+      forwardFailure(SERVER_ERROR.errno, SERVER_ERROR.code, url);
   });
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (!isMainFrame) return;

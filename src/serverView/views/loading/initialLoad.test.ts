@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { mock, test } from "node:test";
 import {
   advanceTime,
   mount,
@@ -66,15 +66,31 @@ test("forwards other and later failures without a retry or the error page's load
   }
 });
 
-test("reports a server's error page as a failed load, until the next one succeeds", () => {
+test("repeats an initial load that gets no answer within a minute", async () => {
   const page = mount();
-  takeEvents();
-  page.finishLoad(SERVER_URL, 502);
-  assert.deepEqual(takeEventNames(), ["did-navigate", "did-fail-load"]);
-  page.startNavigation(SERVER_URL);
-  page.finishLoad(SERVER_URL);
-  const names = ["did-start-navigation", "did-navigate", "dom-ready", "did-finish-load", "did-stop-loading"];
-  assert.deepEqual(takeEventNames(), names);
+  const stop = mock.method(page.contents, "stop", () => page.failBeforeCommit(-3));
+  await advanceTime(MINUTE);
+  await advanceTime(600);
+  assert.deepEqual(page.calls, [LOAD, LOAD]);
+  page.emit("did-navigate", SERVER_URL, 200);
+  await advanceTime(MINUTE);
+  assert.equal(stop.mock.callCount(), 1);
+});
+
+test("reports an answer from an unavailable service as a failed load, until the next one succeeds", () => {
+  const loaded = ["did-navigate", "dom-ready", "did-finish-load", "did-stop-loading"];
+  const page = mount();
+  for (const [status, names] of [
+    [502, ["did-navigate", "did-fail-load"]],
+    [429, ["did-navigate", "did-fail-load"]],
+    [500, loaded],
+    [200, loaded],
+  ] as const) {
+    page.startNavigation(SERVER_URL);
+    takeEvents();
+    page.finishLoad(SERVER_URL, status);
+    assert.deepEqual(takeEventNames(), names, String(status));
+  }
 });
 
 test("neither forwards nor retries subframe loads", async () => {
