@@ -188,6 +188,22 @@ test("Try again continues in the meeting that the failed take had started", asyn
   assert.deepEqual(takeRequests(), ["POST weekly/close"]);
 });
 
+test("a take that the user starts anew closes the card, and shows the same failure at once", async (t) => {
+  const zorbel = await startTestTranscriber(t);
+  zorbel.orchestrator.start();
+  async function startAndInterrupt(): Promise<void> {
+    await Promise.all([zorbel.requests.manualStart(), zorbel.advance()]);
+    await zorbel.advance();
+    assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["streaming", []]);
+    zorbel.capture.callbacks!.onError("mic: unacknowledged transcription audio exceeded 30s");
+    await zorbel.advance();
+    assert.match(zorbel.readCards().join(), /^Transcription Stopped \| .* \| Try again$/);
+  }
+  await startAndInterrupt();
+  await startAndInterrupt();
+  assert.ok(zorbel.events.includes("POST new1/close"), "the first meeting is no longer held");
+});
+
 const releases: [name: string, act: (zorbel: Transcriber) => unknown][] = [
   ["the card is closed", ({ answerCard }) => answerCard("dismiss")],
   ["the card expires", ({ advance }) => advance(46_000)],

@@ -1,7 +1,7 @@
 import { t } from "../../i18n/translate.shared.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { showNativeCard } from "../../notifications/cards/nativeCards.ts";
+import { type NativeCardHandle, showNativeCard } from "../../notifications/cards/nativeCards.ts";
 import type { DetectedMeeting } from "../detection/detectedMeeting.ts";
 import type { ManualStart } from "./manualStart.ts";
 import { getMeetingLabel } from "./notices/meetingNames.ts";
@@ -16,6 +16,7 @@ const RESUME_PROMPT_LIFETIME_MS = 2 * MS_PER_MINUTE;
 export class ResumeOffer {
   readonly #manualStart: ManualStart;
   #resumeCandidate: { readonly take: Take; readonly reason: SystemInterruption } | undefined;
+  #card: NativeCardHandle | undefined;
 
   constructor(manualStart: ManualStart) {
     this.#manualStart = manualStart;
@@ -28,6 +29,7 @@ export class ResumeOffer {
   /** Call when the user starts another take. */
   forget(): void {
     this.#resumeCandidate = undefined;
+    this.#card?.close();
   }
 
   /** Call once the user is back. Asks only once. */
@@ -40,7 +42,7 @@ export class ResumeOffer {
     if (!meeting) return;
     const appName = getMeetingLabel(meeting);
     try {
-      showNativeCard({
+      this.#card = showNativeCard({
         kind: "meeting",
         title: appName ? t("nativeCard.resume.title", { appName }) : t("nativeCard.resume.titleGeneric"),
         subtitle: getResumeCardSubtitle(candidate.reason),

@@ -501,6 +501,19 @@ for (const [version, leave, back, card] of interruptions) {
   });
 }
 
+test("a take that the user starts anew closes the offer to resume the last one", async (t) => {
+  const zorbel = await startTestTranscriber(t);
+  zorbel.orchestrator.start();
+  await zorbel.startStreaming(DETECTED);
+  for (const event of ["suspend", "resume"] as const) {
+    controls.power.raise(event);
+    await zorbel.advance();
+  }
+  assert.match(zorbel.readCards().join(), /^Resume transcribing/);
+  await zorbel.startStreaming();
+  assert.deepEqual(zorbel.readCards(), []);
+});
+
 test("resumes in the take's workspace after the user has moved to another and its page was discarded", async (t) => {
   const zorbel = await startTestTranscriber(t);
   zorbel.orchestrator.start();

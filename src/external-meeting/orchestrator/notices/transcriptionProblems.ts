@@ -39,6 +39,7 @@ export class TranscriptionProblems {
   readonly #heldMeeting: HeldMeeting;
   readonly #manualStart: ManualStart;
   #activeFailureDialog: Promise<Answer> | undefined;
+  #openCard: { dismiss(): void } | undefined;
   #lastFailureDialogKey: string | undefined;
   #lastFailureDialogAt = 0;
 
@@ -78,6 +79,13 @@ export class TranscriptionProblems {
     await this.#settleHeldOwnMeetingAfterCard(retry);
   }
 
+  /** Call when a take is streaming. An open card would say that it has stopped, and "Try again" would do nothing. */
+  forgetProblem(): void {
+    // A failure of the new take is shown at once, even if it is the same.
+    this.#lastFailureDialogKey = undefined;
+    this.#openCard?.dismiss();
+  }
+
   async #showPermissionRecovery(
     kind: TranscriptionProblemReport["kind"],
     detail: string,
@@ -107,18 +115,18 @@ export class TranscriptionProblems {
       primaryLabel: t(canRetry ? "dialog.transcribeError.tryAgain" : "nativeCard.ok"),
       expiresAt: Date.now() + FAILURE_CARD_LIFETIME_MS,
       onAction: (outcome) => {
+        this.#openCard = undefined;
         this.#heldMeeting.heldMeetingFailureCard = undefined;
         answered.resolve(outcome === "primary" && canRetry ? { retry: this.#tryAgain(report) } : {});
       },
     });
-    if (canRetry && this.#heldMeeting.isHeld) {
-      this.#heldMeeting.heldMeetingFailureCard = {
-        dismiss() {
-          card.close();
-          answered.resolve({});
-        },
-      };
-    }
+    this.#openCard = {
+      dismiss() {
+        card.close();
+        answered.resolve({});
+      },
+    };
+    if (canRetry && this.#heldMeeting.isHeld) this.#heldMeeting.heldMeetingFailureCard = this.#openCard;
     return answered.promise;
   }
 

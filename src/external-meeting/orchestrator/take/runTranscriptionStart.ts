@@ -92,6 +92,7 @@ export async function runTranscriptionStart(
   take.throwUnlessCurrent();
   // The user may have put this meeting off.
   services.answeredSources.clearRemindLater();
+  services.problems.forgetProblem();
   beginStreaming(running);
 }
 
