@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { selectLastServer } from "../../../state/settings/currentView.shared.ts";
+import { currentServerAtom, selectLastServer } from "../../../state/settings/currentView.shared.ts";
 import { PALVIX_LOGIN_RESUME_FAILED } from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../../store/store.shared.ts";
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
@@ -125,7 +125,7 @@ for (const hasTokens of [false, true]) {
   });
 }
 
-test("reconnecting pauses only the signed-out workspace, and warns about another account", async (t) => {
+test("reconnecting pauses only the signed-out workspace, and warns about another account unless it is linked", async (t) => {
   const { main, flow, completeLogin, start, finishInBrowser } = setUp(t);
   const server = (label: string, userLoggedIn: boolean) => ({
     url: `https://${label}.example/`,
@@ -133,11 +133,24 @@ test("reconnecting pauses only the signed-out workspace, and warns about another
     accountUserHash: "mara",
     userLoggedIn,
   });
-  main.setState({}, [server("larkspur", true), server("tidewater", false)]);
+  const setTidewaterSignedIn = (isSignedIn: boolean) =>
+    main.setState({}, [server("larkspur", true), server("tidewater", isSignedIn)]);
+  setTidewaterSignedIn(false);
   selectLastServer("https://tidewater.example/");
   await start();
   await finishInBrowser(SESSION);
   assert.deepEqual(main.listRequests(PAUSE)[0].partitions, ["persist:tidewater"]);
   assert.partialDeepStrictEqual(completeLogin.mock.calls[0].arguments[1], { selectWorkspace: false });
   assert.match(flow.state.get().mismatchText, /different account, so tidewater.example is still signed out/);
+
+  // Mara's account is linked to Jonah's.
+  setTidewaterSignedIn(false);
+  completeLogin.mock.mockImplementationOnce(async () => {
+    setTidewaterSignedIn(true);
+    return true;
+  });
+  await start();
+  await finishInBrowser(SESSION);
+  assert.equal(flow.state.get().mismatchText, undefined);
+  assert.equal(desktopStore.get(currentServerAtom)?.url, "https://tidewater.example/");
 });

@@ -5,6 +5,7 @@ import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { PRODUCTION_ROOT } from "../../../palvixProtocol/serviceHostNames.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
+import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { findAccount } from "../../../store/accounts/accountList.shared.ts";
 import {
   PALVIX_LOGIN_FAILED,
@@ -133,12 +134,17 @@ export class SignInFlow {
       networkSuspensionOwner: attempt.suspensionOwner,
       selectWorkspace: !isOtherAccount,
     });
-    if (isTakenOver && isOtherAccount) {
+    if (!isTakenOver || !isOtherAccount) return isTakenOver;
+
+    if (isSignedInAgain(target)) {
+      // Its account is linked to the one that the user picked.
+      if (this.#isShown) selectWorkspace(getServerId(target));
+    } else {
       // The code exchange returns no email address. The commit has stored the one from the account list.
       const email = session.email ?? findAccount(getState().palvix.accounts, session.userHash)?.email;
       this.state.update({ mismatchText: describeMismatch(target, email) });
     }
-    return isTakenOver;
+    return true;
   }
 
   #showFailure(error: unknown): void {
@@ -220,6 +226,12 @@ export class SignInFlow {
 /** Ends the store's loading state. An empty `error` shows nothing. */
 function endLoading(error = ""): void {
   pageDispatch({ type: PALVIX_LOGIN_FAILED, payload: { error } });
+}
+
+function isSignedInAgain(target: Server): boolean {
+  return getState().servers.some(
+    (server) => getServerId(server) === getServerId(target) && server.userLoggedIn === true,
+  );
 }
 
 function describeMismatch(target: Server, signedInAs: string | undefined): string {
