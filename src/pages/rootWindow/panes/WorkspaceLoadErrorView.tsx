@@ -28,6 +28,8 @@ interface WorkspaceLoadErrorViewProps {
   readonly isVisible: boolean;
   /** True to reload the page every minute, also after `MAX_AUTO_RELOADS`. */
   readonly keepsReloading: boolean;
+  /** Changes whenever the failed page is loaded again, which this view has not necessarily asked for. */
+  readonly retries: number;
   onReload(): void;
 }
 
@@ -36,14 +38,19 @@ interface WorkspaceLoadErrorViewProps {
  * `MAX_AUTO_RELOADS` times. It stays mounted between failures so that it keeps the attempt count.
  */
 export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
-  const { failureKind, isVisible, keepsReloading, onReload } = props;
+  const { failureKind, isVisible, keepsReloading, retries, onReload } = props;
   const [seconds, setSeconds] = useState(RELOAD_COUNTDOWN_SECONDS);
   const [attempts, setAttempts] = useState(0);
   const [isReloading, setReloading] = useState(false);
+  const [knownRetries, setKnownRetries] = useState(retries);
   const button = useRef<HTMLButtonElement>(null);
   const isShown = isVisible && failureKind !== undefined;
   const isExhausted = attempts >= MAX_AUTO_RELOADS;
   const isCountingDown = isShown && (!isExhausted || keepsReloading);
+  if (retries !== knownRetries) {
+    setKnownRetries(retries);
+    setReloading(true);
+  }
   if (isReloading && !failureKind) setReloading(false);
 
   const reload = () => {

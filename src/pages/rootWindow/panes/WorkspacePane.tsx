@@ -74,6 +74,7 @@ export function WorkspacePane(props: WorkspacePaneProps) {
         failureKind={failure}
         isVisible={isShown}
         keepsReloading={mustKeepRetrying}
+        retries={load.retries}
         onReload={retry}
       />
     </div>

@@ -13,9 +13,11 @@ export interface LoadState {
   readonly failure?: FailureKind;
   /** Counts 'did-finish-load' events. Each one resets the error view's automatic retries. */
   readonly finishedLoads: number;
+  /** Counts the loads that began while the error view was shown, also by the Reload command. */
+  readonly retries: number;
 }
 
-export const INITIAL_LOAD_STATE: LoadState = { isLoading: true, finishedLoads: 0 };
+export const INITIAL_LOAD_STATE: LoadState = { isLoading: true, finishedLoads: 0, retries: 0 };
 
 /**
  * An aborted load counts as finished rather than failed. An error that the main process will retry is
@@ -33,7 +35,12 @@ export function reduceLoadState(state: LoadState, { tabId, event, data }: Worksp
     case "did-start-navigation":
       if (data.isMainFrame === false || data.isSameDocument === true) return state;
       // The home tab keeps its error screen until the new document is ready.
-      return { ...state, isLoading: true, failure: tabId === HOME_TAB_ID ? state.failure : undefined };
+      return {
+        ...state,
+        isLoading: true,
+        failure: tabId === HOME_TAB_ID ? state.failure : undefined,
+        retries: state.retries + (state.failure ? 1 : 0),
+      };
     case "dom-ready":
       return settle(undefined);
     case "did-finish-load":
