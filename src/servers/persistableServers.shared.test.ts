@@ -153,6 +153,13 @@ test("saves the page of a meeting so that the next start doesn't join it", () =>
   assert.deepEqual(selectPersistableServers({ servers: [server] }), [{ url: acme, lastPath: asks, tabs }]);
 });
 
+test("saves the page of the clip recorder so that the next start doesn't open it", () => {
+  const url = `${acme}?record=clip`;
+  const server = { url: acme, lastPath: url, tabs: [{ id: "clip", url, currentUrl: url, active: true }] };
+  const tabs = [{ id: "clip", url: acme, currentUrl: acme, active: true }];
+  assert.deepEqual(selectPersistableServers({ servers: [server] }), [{ url: acme, lastPath: acme, tabs }]);
+});
+
 test("sanitises saved servers, and returns the same list when only transient fields change", () => {
   const server: Server = {
     url: acme,

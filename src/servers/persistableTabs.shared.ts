@@ -5,7 +5,7 @@ import { isBoundedString, isRecord } from "../lang/values.shared.ts";
 import { isPlainUrl } from "./plainUrls.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "./server.shared.ts";
 import { tryNormalizeHttpUrl } from "./serverIdentity.shared.ts";
-import { isLiveSessionUrl } from "./tabMatching.shared.ts";
+import { isLiveSessionUrl, workspacePaths } from "./tabMatching.shared.ts";
 import {
   MAX_PERSISTED_WORKSPACE_URL_LENGTH,
   sanitizeWorkspaceUrlForPersistence,
@@ -76,8 +76,12 @@ export function coercePersistableTabList(
   return haveSameItems(rawTabs, result) ? (rawTabs as readonly ServerTab[]) : result;
 }
 
-/** Removes the parameters with which a meeting's page joins at once, with camera and microphone on. */
-function withoutJoining(rawUrl: string): string {
+/**
+ * Removes the parameters with which a page acts at once: a meeting's page joins, with camera and microphone on, and
+ * the workspace's start page opens the clip recorder.
+ */
+function withoutActions(rawUrl: string): string {
+  if (rawUrl.endsWith(workspacePaths.clipRecorder)) return rawUrl.slice(0, rawUrl.lastIndexOf("?"));
   if (!rawUrl.includes("join=") || !isLiveSessionUrl(rawUrl)) return rawUrl;
   const url = new URL(rawUrl);
   url.searchParams.delete("autojoin");
@@ -87,7 +91,7 @@ function withoutJoining(rawUrl: string): string {
 
 /** The next start must not take a user who has quit in a meeting back into it. */
 export function toPersistedPageUrl(url: string | undefined): string {
-  return withoutJoining(sanitizeWorkspaceUrlForPersistence(url));
+  return withoutActions(sanitizeWorkspaceUrlForPersistence(url));
 }
 
 /**
@@ -95,7 +99,7 @@ export function toPersistedPageUrl(url: string | undefined): string {
  * which works without one.
  */
 export const sanitizeTabForPersistence: (tab: ServerTab) => ServerTab = memoizeByObject((tab) => {
-  const isPersistable = (url: string) => isPlainUrl(url) && withoutJoining(url) === url;
+  const isPersistable = (url: string) => isPlainUrl(url) && withoutActions(url) === url;
   if (validTabs.has(tab) && urlsOf(tab).every(isPersistable)) return tab;
   const url = toPersistedPageUrl(tab.url);
   const currentUrl = toPersistedPageUrl(tab.currentUrl);

@@ -4,7 +4,12 @@ import type { ServerTab } from "./server.shared.ts";
 /* Matches URLs to existing tabs, so that a link reuses a tab instead of opening a duplicate. */
 
 /** Base paths of the hosted application's modules. */
-export const workspacePaths = { chat: "/chats", meeting: "/meetings", room: "/rooms" } as const;
+export const workspacePaths = {
+  chat: "/chats",
+  meeting: "/meetings",
+  room: "/rooms",
+  clipRecorder: "/?record=clip",
+} as const;
 
 const LIVE_SESSION_PATH = /^\/(?:meetings|rooms)\/[^/]+\/live(?:\/[^/]+)?\/?$/;
 

@@ -6,6 +6,7 @@ import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
+import { workspacePaths } from "../../servers/tabMatching.shared.ts";
 import { routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import {
   getWorkspaceReference,
@@ -100,7 +101,7 @@ async function navigateToRecorder(reference: string, isCurrent: () => boolean): 
     logger.warn("Failed to resolve the active workspace for clip recording");
     return;
   }
-  const recorderUrl = new URL("/?record=clip", workspaceUrl).href;
+  const recorderUrl = new URL(workspacePaths.clipRecorder, workspaceUrl).href;
   const window = await getRootWindow();
   if (window.isDestroyed() || !isCurrent()) return;
   const route = { fallbackServerUrl: workspaceUrl, preferredServerReference: reference };

@@ -5,7 +5,7 @@ import { createLogger } from "../../../logging/logger.shared.ts";
 import { focusWorkspaceTarget } from "../../../notifications/presentation/workspaceFocus.ts";
 import { askToRecoverClipTakes } from "../../../rootWindow/messageBoxes.ts";
 import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
-import { areUrlsEquivalent } from "../../../servers/tabMatching.shared.ts";
+import { areUrlsEquivalent, workspacePaths } from "../../../servers/tabMatching.shared.ts";
 import { withServerOrigin } from "../../../servers/workspaceUrls.shared.ts";
 import { reloadView } from "../../../serverView/viewRequestHandlers.ts";
 import { getServerTabContents } from "../../../serverView/views/registry.ts";
@@ -18,9 +18,6 @@ import { deleteTake, readVideo } from "./takeFiles.ts";
 import type { TakeHeader } from "./takeHeader.ts";
 
 const logger = createLogger("screenSharing/clipSpool");
-
-/** The page that asks for recovered clips and uploads them. */
-const RECORDER_PATH = "/?record=clip";
 
 type RecoveredTake = DesktopIpcResult<typeof CLIP_SPOOL_TAKE_RECOVERED_CHANNEL>;
 
@@ -72,7 +69,8 @@ export class ClipRecovery {
   }
 
   async #openRecorder(serverUrl: string): Promise<void> {
-    const url = new URL(RECORDER_PATH, serverUrl).href;
+    // This page asks for recovered clips and uploads them.
+    const url = new URL(workspacePaths.clipRecorder, serverUrl).href;
     const tab = focusWorkspaceTarget(serverUrl, url);
     const page = tab && getServerTabContents(tab);
     // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself. Not
