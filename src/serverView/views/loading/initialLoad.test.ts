@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mock, test } from "node:test";
+import { test } from "node:test";
 import {
   advanceTime,
   mount,
@@ -17,6 +17,7 @@ import { endInitialLoadRecoveryForRefusedRedirect } from "./initialLoad.ts";
 import { reloadServerWebContentsView, restoreWhenShownAgain } from "./reload.ts";
 
 const LOAD = `load ${SERVER_URL}`;
+const LOADED = ["did-navigate", "dom-ready", "did-finish-load", "did-stop-loading"];
 const MINUTE = 60_000;
 
 test("retries a failing initial load four times with backoff, then reports it", async () => {
@@ -56,7 +57,7 @@ test("forwards other and later failures without a retry or the error page's load
     page.calls.length = 0;
     takeEvents();
     page.fail(errno);
-    await advanceTime(MINUTE);
+    await advanceTime(600);
     const forwarded = takeEvents().map(({ event, data }) => [
       event,
       data.errorCode,
@@ -66,25 +67,29 @@ test("forwards other and later failures without a retry or the error page's load
   }
 });
 
-test("repeats an initial load that gets no answer within a minute", async () => {
+test("reports an initial load without an answer after a minute, and still shows a late answer", async () => {
   const page = mount();
-  const stop = mock.method(page.contents, "stop", () => page.failBeforeCommit(-3));
+  await advanceTime(MINUTE - 1);
+  takeEvents();
+  await advanceTime(1);
+  assert.deepEqual(takeEventNames(), ["load-retry-exhausted"]);
+  page.finishLoad(SERVER_URL);
+  assert.deepEqual(takeEventNames(), LOADED);
+  assert.deepEqual(page.calls, [LOAD]);
+
+  mount({ tabId: "slow document" }).emit("did-navigate", SERVER_URL, 200);
+  takeEvents();
   await advanceTime(MINUTE);
-  await advanceTime(600);
-  assert.deepEqual(page.calls, [LOAD, LOAD]);
-  page.emit("did-navigate", SERVER_URL, 200);
-  await advanceTime(MINUTE);
-  assert.equal(stop.mock.callCount(), 1);
+  assert.deepEqual(takeEvents(), []);
 });
 
 test("reports an answer from an unavailable service as a failed load, until the next one succeeds", () => {
-  const loaded = ["did-navigate", "dom-ready", "did-finish-load", "did-stop-loading"];
   const page = mount();
   for (const [status, names] of [
     [502, ["did-navigate", "did-fail-load"]],
     [429, ["did-navigate", "did-fail-load"]],
-    [500, loaded],
-    [200, loaded],
+    [500, LOADED],
+    [200, LOADED],
   ] as const) {
     page.startNavigation(SERVER_URL);
     takeEvents();
@@ -99,7 +104,7 @@ test("neither forwards nor retries subframe loads", async () => {
   page.contents.emit("did-start-navigation", { url: "https://example.com/", isMainFrame: false });
   page.emit("did-fail-load", -2, "ERR_FAILED", "https://example.com/", false);
   page.emit("did-navigate-in-page", "https://example.com/#top", false);
-  await advanceTime(MINUTE);
+  await advanceTime(600);
   assert.deepEqual([takeEvents(), page.calls], [[], [LOAD]]);
 });
 
@@ -121,7 +126,7 @@ test("reports the failure when the retries are abandoned after a generic error",
     "the other load is aborted": (page) => page.failBeforeCommit(-3),
   };
   for (const [tabId, end] of Object.entries(cases)) {
-    for (const wait of [0, MINUTE]) {
+    for (const wait of [0, 600]) {
       const page = mount({ tabId: `${tabId} after ${wait}` });
       page.fail(-2);
       await settle();

@@ -21,6 +21,7 @@ const FIRST_RECOVERY_DELAY_MS = 600;
 /** Chromium itself would wait for ever if the connection stays open. */
 const ANSWER_TIMEOUT_MS = MS_PER_MINUTE;
 
+const UNANSWERED_LOAD = { code: "ERR_TIMED_OUT", errno: -7 };
 const REFUSED_REDIRECT = { code: "ERR_BLOCKED_BY_CLIENT", errno: -20 };
 
 interface InitialLoadRecovery {
@@ -64,11 +65,8 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     recovery.latestMainFrameNavigationUrl = url;
     recovery.hasMainFrameLoadFailed = false;
     clearTimeout(recovery.answerTimer);
-    // An aborted load is retried.
-    recovery.answerTimer = setTimeout(
-      () => isLiveEntry(entry) && entry.webContents.stop(),
-      ANSWER_TIMEOUT_MS,
-    );
+    // Does not stop the load: on a slow network, a late answer then still replaces the error screen.
+    recovery.answerTimer = setTimeout(reportLoadRecoveryExhausted, ANSWER_TIMEOUT_MS, entry, UNANSWERED_LOAD);
   });
   page.on("did-navigate", () => {
     clearTimeout(recovery.answerTimer);
