@@ -80,8 +80,10 @@ export class ExternalMeetingOrchestrator {
         !this.#presence.isAway &&
         this.#takes.phase === "free" &&
         !this.#takes.hasQueuedStart,
-      startAcceptedDetectedMeeting: (meeting, identity) =>
-        this.#takes.startTranscriptionFlow(new Take("detected", identity, meeting)),
+      startAcceptedDetectedMeeting: (meeting, identity) => {
+        this.#resumeOffer.forget();
+        return this.#takes.startTranscriptionFlow(new Take("detected", identity, meeting));
+      },
     });
     this.#takes = new Takes({
       detection,

@@ -501,18 +501,32 @@ for (const [version, leave, back, card] of interruptions) {
   });
 }
 
-test("a take that the user starts anew closes the offer to resume the last one", async (t) => {
-  const zorbel = await startTestTranscriber(t);
-  zorbel.orchestrator.start();
-  await zorbel.startStreaming(DETECTED);
-  for (const event of ["suspend", "resume"] as const) {
-    controls.power.raise(event);
-    await zorbel.advance();
-  }
-  assert.match(zorbel.readCards().join(), /^Resume transcribing/);
-  await zorbel.startStreaming();
-  assert.deepEqual(zorbel.readCards(), []);
-});
+const newStarts: [name: string, start: (zorbel: Transcriber) => Promise<void>][] = [
+  ["starts anew", ({ startStreaming }) => startStreaming()],
+  [
+    "accepts on the card of a detected meeting",
+    async ({ microphoneUsers, advance, answerCard }) => {
+      microphoneUsers.use("Teams");
+      await advance();
+      await answerCard("primary");
+    },
+  ],
+];
+
+for (const [name, start] of newStarts) {
+  test(`a take that the user ${name} closes the offer to resume the last one`, async (t) => {
+    const zorbel = await startTestTranscriber(t);
+    zorbel.orchestrator.start();
+    await zorbel.startStreaming(DETECTED);
+    for (const event of ["suspend", "resume"] as const) {
+      controls.power.raise(event);
+      await zorbel.advance();
+    }
+    assert.match(zorbel.readCards().join(), /^Resume transcribing/);
+    await start(zorbel);
+    assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["streaming", []]);
+  });
+}
 
 test("resumes in the take's workspace after the user has moved to another and its page was discarded", async (t) => {
   const zorbel = await startTestTranscriber(t);
