@@ -155,9 +155,14 @@ test("saves the page of a meeting so that the next start doesn't join it", () =>
 
 test("saves the page of the clip recorder so that the next start doesn't open it", () => {
   const url = `${acme}?record=clip`;
-  const server = { url: acme, lastPath: url, tabs: [{ id: "clip", url, currentUrl: url, active: true }] };
-  const tabs = [{ id: "clip", url: acme, currentUrl: acme, active: true }];
-  assert.deepEqual(selectPersistableServers({ servers: [server] }), [{ url: acme, lastPath: acme, tabs }]);
+  const lastPath = `${acme}dashboard?record=clip&view=week`;
+  const server = { url: acme, lastPath, tabs: [{ id: "clip", url, currentUrl: url, active: true }] };
+  const saved = {
+    url: acme,
+    lastPath: `${acme}dashboard?view=week`,
+    tabs: [{ id: "clip", url: acme, currentUrl: acme, active: true }],
+  };
+  assert.deepEqual(selectPersistableServers({ servers: [server] }), [saved]);
 });
 
 test("sanitises saved servers, and returns the same list when only transient fields change", () => {

@@ -5,7 +5,6 @@ import { isBoundedString, isRecord } from "../lang/values.shared.ts";
 import { isPlainUrl } from "./plainUrls.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "./server.shared.ts";
 import { tryNormalizeHttpUrl } from "./serverIdentity.shared.ts";
-import { isLiveSessionUrl, workspacePaths } from "./tabMatching.shared.ts";
 import {
   MAX_PERSISTED_WORKSPACE_URL_LENGTH,
   sanitizeWorkspaceUrlForPersistence,
@@ -80,12 +79,12 @@ export function coercePersistableTabList(
  * Removes the parameters with which a page acts at once: a meeting's page joins, with camera and microphone on, and
  * the workspace's start page opens the clip recorder.
  */
-function withoutActions(rawUrl: string): string {
-  if (rawUrl.endsWith(workspacePaths.clipRecorder)) return rawUrl.slice(0, rawUrl.lastIndexOf("?"));
-  if (!rawUrl.includes("join=") || !isLiveSessionUrl(rawUrl)) return rawUrl;
-  const url = new URL(rawUrl);
+export function withoutActions(rawUrl: string): string {
+  const url = /[?&](?:autojoin=|prejoin=|record=clip\b)/.test(rawUrl) && tryParseUrl(rawUrl);
+  if (!url) return rawUrl;
   url.searchParams.delete("autojoin");
   url.searchParams.delete("prejoin");
+  url.searchParams.delete("record", "clip");
   return url.href;
 }
 
