@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import {
   advanceTime,
+  mount,
   mountLoaded,
   pageOf,
   SERVER_URL,
@@ -10,6 +11,7 @@ import {
   type TestViewPage,
   tab,
   takeEventNames,
+  takeEvents,
   viewOf,
 } from "../../testing/testViews.ts";
 import { invalidateWorkspaceDocumentPermissions } from "../../workspaceContents/documentLifetimes.ts";
@@ -84,6 +86,16 @@ test("discards an idle page without recovering it, and a home page only if the p
   assert.equal(await discard(home, () => setHomeDiscardPolicy(() => false)), false);
   setHomeDiscardPolicy(() => true);
   assert.deepEqual([await discard(home), pageOf(home), takeEventNames()], [true, undefined, ["discarded"]]);
+});
+
+test("a tab whose user has left its meeting does not join it again after a discard", async () => {
+  const live = `${SERVER_URL}meetings/7/live`;
+  await mountLoaded({ url: `${live}?autojoin=true&call=video&prejoin=skip` });
+  assert.equal(await discard(), true);
+  const url = `${live}?call=video`;
+  const [navigation] = takeEvents();
+  assert.deepEqual(navigation?.data, { url, isMainFrame: true });
+  assert.deepEqual(mount({ url }).calls, [`load ${url}`]);
 });
 
 test("keeps a page that blocks or times out the close, and recovers it if destroyed later", async () => {

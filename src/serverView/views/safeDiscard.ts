@@ -1,6 +1,7 @@
 import type { WebContents } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { sleep } from "../../lang/time.shared.ts";
+import { withoutActions } from "../../servers/persistableTabs.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
@@ -53,7 +54,10 @@ export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity)
   if (!entry.webContents.isDestroyed() || views.get(entry.key) !== entry) return false;
 
   unmountServerWebContentsView(entry);
-  const { key, serverId, tabId, lastSeenUrl: url } = entry;
+  const { key, serverId, tabId, lastSeenUrl } = entry;
+  // The user has left the meeting on this page, and must not join it again by returning to the tab.
+  const url = withoutActions(lastSeenUrl);
+  if (url !== lastSeenUrl) sendToHost(entry, "did-navigate-in-page", { url, isMainFrame: true });
   discardedPages.set(key, { serverId, tabId, url, history });
   sendToHost(entry, "discarded");
   return true;
