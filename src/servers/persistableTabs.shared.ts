@@ -8,6 +8,7 @@ import { tryNormalizeHttpUrl } from "./serverIdentity.shared.ts";
 import {
   MAX_PERSISTED_WORKSPACE_URL_LENGTH,
   sanitizeWorkspaceUrlForPersistence,
+  withoutActions,
 } from "./urlPersistence.shared.ts";
 import { MAX_SERVER_TABS, toTabTitle, withActive } from "./workspaceTabs.shared.ts";
 
@@ -73,19 +74,6 @@ export function coercePersistableTabList(
   }
   const result = [...tabs.values()];
   return haveSameItems(rawTabs, result) ? (rawTabs as readonly ServerTab[]) : result;
-}
-
-/**
- * Removes the parameters with which a page acts at once: a meeting's page joins, with camera and microphone on, and
- * the workspace's start page opens the clip recorder.
- */
-export function withoutActions(rawUrl: string): string {
-  const url = /[?&](?:autojoin=|prejoin=|record=clip\b)/.test(rawUrl) && tryParseUrl(rawUrl);
-  if (!url) return rawUrl;
-  url.searchParams.delete("autojoin");
-  url.searchParams.delete("prejoin");
-  url.searchParams.delete("record", "clip");
-  return url.href;
 }
 
 /** The next start must not take a user who has quit in a meeting back into it. */

@@ -50,9 +50,11 @@ test("does not re-encode a fragment without credentials", () => {
   assert.equal(resolveSanitizedHash("token=c"), "");
 });
 
-test("removes userhash from a shared link", () => {
+test("removes userhash and the parameters that join a meeting from a shared link", () => {
   assert.equal(toShareableWorkspaceUrl(`${origin}/a?userhash=u&b=1&userhash=v`), `${origin}/a?b=1`);
   assert.equal(toShareableWorkspaceUrl(`${origin}/a?q=a%20b`), `${origin}/a?q=a%20b`);
+  const live = `${origin}/meetings/7/live?call=video`;
+  assert.equal(toShareableWorkspaceUrl(`${live}&autojoin=true&prejoin=skip`), live);
   assert.equal(toShareableWorkspaceUrl("javascript:alert(1)"), "");
 });
 

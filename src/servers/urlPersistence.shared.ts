@@ -65,9 +65,22 @@ export function resolveSanitizedHash(fragment: string): string | undefined {
   return cleanPath === path ? query.toString() : cleanPath;
 }
 
-/** Returns a link for the clipboard that doesn't identify the user who copied it. */
+/**
+ * Removes the parameters with which a page acts at once: a meeting's page joins, with camera and microphone on, and
+ * the workspace's start page opens the clip recorder.
+ */
+export function withoutActions(rawUrl: string): string {
+  const url = /[?&](?:autojoin=|prejoin=|record=clip\b)/.test(rawUrl) && tryParseUrl(rawUrl);
+  if (!url) return rawUrl;
+  url.searchParams.delete("autojoin");
+  url.searchParams.delete("prejoin");
+  url.searchParams.delete("record", "clip");
+  return url.href;
+}
+
+/** Returns a link for the clipboard. It neither identifies the user who copied it, nor joins a meeting at once. */
 export function toShareableWorkspaceUrl(rawUrl: string): string {
-  const url = tryParseUrl(sanitizeWorkspaceUrlForPersistence(rawUrl));
+  const url = tryParseUrl(withoutActions(sanitizeWorkspaceUrlForPersistence(rawUrl)));
   // `delete` re-encodes the whole query even if the parameter is absent.
   if (url?.searchParams.has("userhash")) url.searchParams.delete("userhash");
   return url?.href ?? "";

@@ -1,8 +1,8 @@
 import type { WebContents } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { sleep } from "../../lang/time.shared.ts";
-import { withoutActions } from "../../servers/persistableTabs.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
+import { withoutActions } from "../../servers/urlPersistence.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
 import { isPageKept } from "../../workspaceContents/keptPages.ts";
