@@ -18,6 +18,7 @@ for (const isLinked of [false, true]) {
   test(`a ${isLinked ? "linked" : "separate"} account that was revoked elsewhere goes until the next sign-in, and the other stays`, async () => {
     const application = await startSignedIn({ isLinked }, [LARKSPUR, SERVERS_OF_BOTH[1]!]);
     const user = createUser(application);
+    await (await user.rootPage()).click(`[aria-label*="Larkspur"]`);
     const tabs = await user.readTabs();
     assert.notEqual(tabs, "");
     await application.quit();
@@ -25,7 +26,9 @@ for (const isLinked of [false, true]) {
     await application.restart();
     await application.waitForOutput(/initialization completed/);
     await waitForAccounts(application, JONAH);
-    await (await user.rootPage()).click(`[aria-label*="Tidewater"]`);
+    const rootPage = await user.rootPage();
+    await rootPage.waitFor(`document.body.innerText.includes("Sign in to reconnect Larkspur")`);
+    await rootPage.click(`[aria-label*="Tidewater"]`);
     await user.shownPage("Inbox | Tidewater");
     const readLabels = async () =>
       (await readState(application)).servers.map(({ subdomain }) => subdomain).join();

@@ -23,7 +23,7 @@ import {
   setLastSelectedServerUrl,
 } from "./settings/currentView.shared.ts";
 import { getPackagedSettings, loadUserDataOverriddenSettings } from "./settings/overriddenSettings.ts";
-import { rememberHiddenWorkspaces } from "./settings/removedWorkspaces.shared.ts";
+import { endedSelectionAtom, rememberHiddenWorkspaces } from "./settings/removedWorkspaces.shared.ts";
 import { rootWindowStateAtom, seedPersistedAtoms, setRootWindowState } from "./settings/settings.shared.ts";
 import { keepOneBarVisible, lockOverriddenSettings } from "./settings/settingsPolicy.ts";
 import {
@@ -120,17 +120,19 @@ function mergeSlices(stored: SettingsSource, packaged: SettingsSource): Persista
 
 function restoreSlices({ palvix, servers }: PersistableSlices): void {
   const workspaces = restoreWorkspaces(servers, palvix.rootDomain);
-  restoreSelection(workspaces);
   const moved = withoutRepeatedWorkspaces(workspaces).map((workspace) => workspace.moved);
   dispatch({ type: APP_SETTINGS_LOADED, payload: { palvix, servers: moved } });
+  restoreSelection(workspaces);
 }
 
 function restoreSelection(workspaces: readonly RestoredWorkspace[]): void {
   const view = desktopStore.get(currentViewAtom);
   const url =
     view === "add-new-server" ? undefined : normalizePersistedSelectionReference(workspaces, view.url);
-  const lastSelected =
-    normalizePersistedSelectionReference(workspaces, desktopStore.get(lastSelectedServerUrlAtom)) ?? "";
+  const reference = desktopStore.get(lastSelectedServerUrlAtom);
+  const lastSelected = desktopStore.get(endedSelectionAtom)
+    ? reference
+    : (normalizePersistedSelectionReference(workspaces, reference) ?? "");
   const servers = workspaces.map(({ server }) => server);
   setLastSelectedServerUrl(lastSelected);
   currentViewActions.applySettings(url ? { url } : undefined, servers, lastSelected);

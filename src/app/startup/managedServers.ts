@@ -13,6 +13,7 @@ import {
   findMatchingServer,
   lastSelectedServerUrlAtom,
 } from "../../state/settings/currentView.shared.ts";
+import { endedSelectionAtom } from "../../state/settings/removedWorkspaces.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../store/store.shared.ts";
 
@@ -58,7 +59,9 @@ function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   if (managedChanged) announceServers(servers, isAdding ? undefined : getLastUsed(servers));
 }
 
+/** Returns undefined if the service has ended that workspace's session. The sign-in view then asks to reconnect it. */
 function getLastUsed(servers: readonly Server[]): Server | undefined {
+  if (desktopStore.get(endedSelectionAtom)) return undefined;
   return findMatchingServer(servers, desktopStore.get(lastSelectedServerUrlAtom)) ?? servers[0];
 }
 

@@ -13,18 +13,21 @@ import { getSignedInWorkspaceOwners } from "../../store/accounts/hiddenWorkspace
 import {
   PALVIX_ADD_WORKSPACE,
   PALVIX_WORKSPACES_LOADED,
-  SIDE_BAR_ADD_NEW_SERVER_CLICKED,
   SIDE_BAR_REMOVE_SERVER_CLICKED,
 } from "../../store/actions.shared.ts";
 import {
   desktopStore,
-  dispatch,
   getState,
   listen,
   rootStateAtom,
   subscribeBeforeDispatch,
 } from "../../store/store.shared.ts";
-import { currentServerAtom } from "./currentView.shared.ts";
+import {
+  currentServerAtom,
+  findMatchingServer,
+  lastSelectedServerUrlAtom,
+  setCurrentViewState,
+} from "./currentView.shared.ts";
 import { createPersistedAtom } from "./persistedAtom.shared.ts";
 
 /**
@@ -53,12 +56,13 @@ const { atom: removedWorkspacesAtom, set: setRemovedWorkspaces } = createPersist
       : undefined,
 );
 
-/** The workspaces of accounts whose session the service has ended, until the user signs in again. */
-export const endedWorkspacesAtom = atom((get) => {
-  const signedIn = getSignedInWorkspaceOwners(get(rootStateAtom).palvix);
-  return get(removedWorkspacesAtom).workspaces.filter(
-    ({ accountUserHash }) => accountUserHash && !signedIn.has(accountUserHash),
-  );
+/** The workspace that the user selected last, if the service has ended the session of its account since. */
+export const endedSelectionAtom = atom((get) => {
+  const { palvix } = get(rootStateAtom);
+  const removed = findMatchingServer(get(removedWorkspacesAtom).workspaces, get(lastSelectedServerUrlAtom));
+  const owner = removed?.accountUserHash;
+  if (!owner || getSignedInWorkspaceOwners(palvix).has(owner)) return undefined;
+  return palvix.hiddenWorkspaceIds.includes(getServerId(removed)) ? undefined : removed;
 });
 
 function coerceIds(value: unknown): string[] {
@@ -132,9 +136,8 @@ export function rememberWorkspacesOf(userHash: string): void {
       .filter(({ accountUserHash }) => accountUserHash === userHash)
       .map((server) => ({ ...server, userLoggedIn: false })),
   );
-  if (desktopStore.get(currentServerAtom)?.accountUserHash === userHash) {
-    dispatch({ type: SIDE_BAR_ADD_NEW_SERVER_CLICKED });
-  }
+  if (desktopStore.get(currentServerAtom)?.accountUserHash === userHash)
+    setCurrentViewState("add-new-server");
 }
 
 /**

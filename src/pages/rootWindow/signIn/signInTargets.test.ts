@@ -6,8 +6,14 @@ import {
   currentViewAtom,
   installCurrentViewWiring,
 } from "../../../state/settings/currentView.shared.ts";
-import { rememberWorkspacesOf } from "../../../state/settings/removedWorkspaces.shared.ts";
-import { PALVIX_ACCOUNT_DISCONNECTED } from "../../../store/actions.shared.ts";
+import {
+  rememberHiddenWorkspaces,
+  rememberWorkspacesOf,
+} from "../../../state/settings/removedWorkspaces.shared.ts";
+import {
+  PALVIX_ACCOUNT_DISCONNECTED,
+  SIDE_BAR_REMOVE_SERVER_CLICKED,
+} from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../../../store/store.shared.ts";
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
 import { selectWorkspace } from "../pageDispatch.ts";
@@ -18,6 +24,7 @@ const account = (userHash: string) => ({ userHash, accessToken: userHash, email:
 test("the sign-in screen replaces a shown workspace whose account's session has ended, and names it", (t) => {
   const main = fakeMainProcess(t);
   t.after(installCurrentViewWiring());
+  t.after(rememberHiddenWorkspaces());
   const accounts = ["mara", "jonah", "noor"].map((userHash) => ({ ...account(userHash), refreshToken: "" }));
   const servers = accounts.map(({ userHash }) => ({
     id: userHash,
@@ -41,4 +48,7 @@ test("the sign-in screen replaces a shown workspace whose account's session has 
 
   selectWorkspace("mara");
   assert.equal(desktopStore.get(reconnectTargetAtom), undefined);
+  dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: "mara" });
+  endSession("mara");
+  assert.equal(desktopStore.get(reconnectTargetAtom), undefined, "the user has hidden the workspace");
 });

@@ -3,7 +3,7 @@ import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { findMatchingServer, lastSelectedServerUrlAtom } from "../../../state/settings/currentView.shared.ts";
-import { endedWorkspacesAtom } from "../../../state/settings/removedWorkspaces.shared.ts";
+import { endedSelectionAtom } from "../../../state/settings/removedWorkspaces.shared.ts";
 import { rootStateAtom } from "../../../store/store.shared.ts";
 import { selectActiveAccountHasServer } from "../workspaceSync/accountWorkspaces.ts";
 
@@ -21,8 +21,8 @@ export const returnServerIdAtom = atom((get) => {
  * in the side bar if the service has ended the session of its whole account.
  */
 export const reconnectTargetAtom = atom((get) => {
-  const known = [...get(rootStateAtom).servers, ...get(endedWorkspacesAtom)];
-  const server = findMatchingServer(known, get(lastSelectedServerUrlAtom));
+  const server =
+    findMatchingServer(get(rootStateAtom).servers, get(lastSelectedServerUrlAtom)) ?? get(endedSelectionAtom);
   return server?.userLoggedIn === false ? server : undefined;
 });
 

@@ -30,12 +30,12 @@ export function chooseRestoredSelection(
   if (!server) return undefined;
   const id = getServerId(server);
   if (!(wasSignedOut || restoredIds.has(id)) || snapshot.isHidden(id)) return undefined;
-  const hasLeft = !servers.some((live) => getServerId(live) === id);
+  const live = servers.find((candidate) => getServerId(candidate) === id);
   // If the account itself was signed out, the user still needs the screen.
-  if (hasLeft && palvix.accounts.some(({ userHash }) => userHash === server.accountUserHash)) {
+  if (!live && palvix.accounts.some(({ userHash }) => userHash === server.accountUserHash)) {
     return desktopStore.get(returnServerIdAtom);
   }
-  return servers.some((live) => getServerId(live) === id && live.userLoggedIn) ? id : undefined;
+  return live?.userLoggedIn ? id : undefined;
 }
 
 export function chooseSelectionAfterSync(snapshot: SyncSnapshot, visible: Entries): string | undefined {
