@@ -166,6 +166,19 @@ test("a page that failed while offline shows that F5 reloads it, and reloads onc
   await (await shownPage(NAMES[2]!)).waitFor("document.querySelector('.side') !== null");
 });
 
+test("a used tab that shows a gateway's error page reloads without asking about unsaved work", async () => {
+  const home = await shownPage(NAMES[2]!);
+  await window.click('button[aria-label="New tab"]');
+  const tab = await application.shownPage(({ id }) => id > home.id);
+  await tab.click("a", { text: /^Chats/ });
+  service.injectFault({ path: "/chats", times: 1 }, { kind: "respond", status: 502, body: "Bad Gateway" });
+  await tab.evaluate("location.reload()");
+  await window.click(".notice button");
+  await tab.waitFor("document.querySelector('.side') !== null");
+  await window.click(".tab-close");
+  await shownPage(NAMES[2]!);
+});
+
 test("workspaces can be reordered by dragging, and the order survives a restart", async () => {
   const [first, , third] = await readServers(window);
   await window.drag(".side-bar li:first-child button", ".side-bar li:last-child button");

@@ -23,6 +23,8 @@ test("does not prompt when nothing is at risk, and returns synchronously with no
   Object.assign(new TestPage(t, "on its first request", HERE, HERE, { hasDocument: false }), {
     work: "hung",
   });
+  const unavailable = Object.assign(new TestPage(t, "unavailable"), { work: "unaware" });
+  unavailable.emit("did-navigate", {}, unavailable.url, 502);
   assert.equal(confirmMeetingDisruption("quit"), true);
   Object.assign(new TestPage(t, "failed"), { url: "chrome-error://chromewebdata/", work: "unaware" });
   Object.assign(new TestPage(t, "starting"), { isUsed: false, work: "unaware" });
