@@ -31,8 +31,12 @@ export function chooseRestoredSelection(
   const id = getServerId(server);
   if (!(wasSignedOut || restoredIds.has(id)) || snapshot.isHidden(id)) return undefined;
   const live = servers.find((candidate) => getServerId(candidate) === id);
-  // If the account itself was signed out, the user still needs the screen.
-  if (!live && palvix.accounts.some(({ userHash }) => userHash === server.accountUserHash)) {
+  // The user still needs the screen if the account itself was signed out. Leaving it would cancel a sign-in.
+  if (
+    !live &&
+    !palvix.isLoading &&
+    palvix.accounts.some(({ userHash }) => userHash === server.accountUserHash)
+  ) {
     return desktopStore.get(returnServerIdAtom);
   }
   return live?.userLoggedIn ? id : undefined;

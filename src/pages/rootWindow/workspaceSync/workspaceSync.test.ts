@@ -198,6 +198,17 @@ test("a workspace's sign-in screen closes if the account has left it, but not if
   }
 });
 
+test("a workspace's sign-in screen stays open during a sign-in, even if the account has left the workspace", async (t) => {
+  const { memberships, syncWorkspaces } = await setUp(t);
+  selectLastServer(findServer("tidewater").id!);
+  signOutOf("tidewater");
+  memberships.mara.pop();
+  dispatch({ type: actions.PALVIX_LOGIN_REQUESTED });
+  await syncWorkspaces();
+  assert.ok(!listLabels().includes("tidewater"));
+  assert.equal(readShownLabel(), undefined);
+});
+
 test("a workspace gets three repairs in ten minutes, and any number after a fresh sign-in", async (t) => {
   const { main, syncWorkspaces, listLastSeeds, freshLogin } = await setUp(t);
   await syncWorkspaces();
