@@ -127,6 +127,8 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
     sendToHost(entry, "did-start-navigation", { url, isMainFrame, isSameDocument });
   });
   page.on("did-navigate", (_event, url, httpResponseCode) => {
+    // The load that this one replaced can fail after 'did-start-navigation'. An error page emits no 'did-navigate'.
+    mainFrameLoadFailed = false;
     try {
       handleChatUrlNavigation(entry, url);
     } catch (error) {

@@ -98,6 +98,15 @@ test("reports an answer from an unavailable service as a failed load, until the 
   }
 });
 
+test("reports a load as successful even if the load that it replaced fails after its start", async () => {
+  const page = await mountLoaded();
+  page.startNavigation(SERVER_URL);
+  page.fail(-106);
+  takeEvents();
+  page.finishLoad(SERVER_URL);
+  assert.deepEqual(takeEventNames(), LOADED);
+});
+
 test("neither forwards nor retries subframe loads", async () => {
   const page = mount();
   takeEvents();
