@@ -23,9 +23,9 @@ test("does not prompt when nothing is at risk, and returns synchronously with no
   Object.assign(new TestPage(t, "on its first request", HERE, HERE, { hasDocument: false }), {
     work: "hung",
   });
+  assert.equal(confirmMeetingDisruption("quit"), true);
   const unavailable = Object.assign(new TestPage(t, "unavailable"), { work: "unaware" });
   unavailable.emit("did-navigate", {}, unavailable.url, 502);
-  assert.equal(confirmMeetingDisruption("quit"), true);
   Object.assign(new TestPage(t, "failed"), { url: "chrome-error://chromewebdata/", work: "unaware" });
   Object.assign(new TestPage(t, "starting"), { isUsed: false, work: "unaware" });
   const document = { readyState: "complete", contentType: "image/png" };
@@ -35,6 +35,14 @@ test("does not prompt when nothing is at risk, and returns synchronously with no
   new TestPage(t, "other").joinMeeting();
   assert.equal(await confirmWorkspaceDocumentDisruption("reload", contents), true);
   assert.deepEqual(asked, []);
+});
+
+test("asks about unsaved work in a web app that the service sent with an error status", async (t) => {
+  const asked = answerMessageBoxes(t, () => CANCEL);
+  const page = Object.assign(new TestPage(t, "a"), { work: "unsaved" });
+  page.emit("did-navigate", {}, page.url, 500);
+  assert.equal(await confirmMeetingDisruption("quit"), false);
+  assert.equal(asked.length, 1);
 });
 
 test("the prompt names the most severe risk", async (t) => {

@@ -9,7 +9,11 @@ import {
   type MeetingDisruptionAction,
 } from "./disruptionPrompts.ts";
 import { getMeetingDisruptionRisk, isDownloadRunning, isMeetingDisruptionRisk } from "./disruptionRisk.ts";
-import { captureShownDocument, captureWorkspaceDocumentLifetime, showsWebApp } from "./documentLifetimes.ts";
+import {
+  captureShownDocument,
+  captureWorkspaceDocumentLifetime,
+  hasCommittedDocument,
+} from "./documentLifetimes.ts";
 import { isWorkspaceReloadAllowed, noteAgreementToLeave } from "./pageConsent.ts";
 import { getAllWebContents, isServerTabContents } from "./workspaceContents.ts";
 
@@ -31,9 +35,8 @@ interface Disruption {
 
 const pendingConfirmations = new Map<string, Promise<boolean>>();
 
-/** An error in place of the web app has no unsaved work, and a server's error page could not say so. */
 function isLiveDocument(contents: WebContents): boolean {
-  return isServerTabContents(contents) && !contents.isCrashed() && showsWebApp(contents);
+  return isServerTabContents(contents) && !contents.isCrashed() && hasCommittedDocument(contents);
 }
 
 function getTargets(contents: WebContents | undefined): WebContents[] {

@@ -1,7 +1,7 @@
 import type { WebContents } from "electron";
 import { DESKTOP_BEFORE_DISCARD_EVENT } from "../ipc/schemas.shared.ts";
 import { withPromiseTimeout } from "../lang/time.shared.ts";
-import { captureWorkspaceDocumentLifetime, runInDocument } from "./documentLifetimes.ts";
+import { captureWorkspaceDocumentLifetime, runInDocument, showsWebApp } from "./documentLifetimes.ts";
 
 const CONSENT_TIMEOUT_MS = 5000;
 /** A page that loads for longer, such as one that streams its text, counts as loaded. */
@@ -78,10 +78,10 @@ export function takeLeavingAttempt(contents: WebContents): LeavingAttempt | unde
 }
 
 /**
- * Asks the page whether it may be reloaded or discarded. Returns false if it has unsaved work and null if it
- * doesn't answer. A page that the user has not used yet, such as one that is still starting, need not answer
- * unless `mustAnswer` is set. Forgets any earlier agreement or attempt to leave, so that this caller can't
- * reuse it.
+ * Asks the page whether it may be reloaded or discarded. Returns false if it has unsaved work and null if it doesn't
+ * answer. A server's error page, or one that the user has not used yet, such as one that is still starting, need not
+ * answer unless `mustAnswer` is set. Forgets any earlier agreement or attempt to leave, so that this caller can't reuse
+ * it.
  */
 export async function isWorkspaceReloadAllowed(
   contents: WebContents,
@@ -92,8 +92,10 @@ export async function isWorkspaceReloadAllowed(
   try {
     const asked = runInDocument(contents, ASK_FOR_CONSENT);
     const answer = await withPromiseTimeout(asked, CONSENT_TIMEOUT_MS, "Workspace reload guard timed out");
-    if (answer === UNUSED && !mustAnswer) return true;
-    return typeof answer === "boolean" ? answer : null;
+    if (typeof answer === "boolean") return answer;
+    // A server's error page has no listener either, but the web app may run on one with status 500, and then answers.
+    const mayBeSilent = answer === UNUSED || !showsWebApp(contents);
+    return mayBeSilent && !mustAnswer ? true : null;
   } catch {
     return null;
   }
