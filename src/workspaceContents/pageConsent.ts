@@ -79,9 +79,9 @@ export function takeLeavingAttempt(contents: WebContents): LeavingAttempt | unde
 
 /**
  * Asks the page whether it may be reloaded or discarded. Returns false if it has unsaved work and null if it doesn't
- * answer. A server's error page, or one that the user has not used yet, such as one that is still starting, need not
- * answer unless `mustAnswer` is set. Forgets any earlier agreement or attempt to leave, so that this caller can't reuse
- * it.
+ * answer. A server's error page need not answer unless `mustAnswer` is set, and neither need a page that the user has
+ * not used yet, such as one that is still starting. Forgets any earlier agreement or attempt to leave, so that this
+ * caller can't reuse it.
  */
 export async function isWorkspaceReloadAllowed(
   contents: WebContents,
