@@ -15,7 +15,7 @@ const NAMES = `[...document.querySelectorAll(".workspace-button")].map(({ title 
 
 const [studio, research] = WORKSPACES.map((workspace) => workspaceUrl(workspace));
 
-/** Creates a ProgramData folder with the administrator's files. It also holds the fake Windows tools. */
+/** Creates a ProgramData folder with the administrator's file. It also holds the fake Windows tools. */
 function createMachine(t: TestContext): string {
   const machine = mkdtempSync(join(tmpdir(), "zorbel-machine-"));
   t.after(() => rmSync(machine, { recursive: true }));
@@ -24,20 +24,17 @@ function createMachine(t: TestContext): string {
     join(machine, "Zorbel", "servers.json"),
     JSON.stringify({ Studio: studio, Research: research }),
   );
-  writeFileSync(join(machine, "Zorbel", "update.json"), '{ "canUpdate": false }');
   return machine;
 }
 
 const startOn = (machine: string, options?: StartOptions) =>
   startApplication({
     platform: "win32",
-    // Repeats an unanswered permission check after 5 seconds.
-    delays: ["60000-960000:5000:findUsableFiles"],
     environment: { ProgramData: machine, PATH: machine + delimiter + process.env.PATH },
     ...options,
   });
 
-test("the administrator's servers.json and update.json apply, unless they are world-writable", async (t) => {
+test("the administrator's servers.json applies, unless it is world-writable", async (t) => {
   const machine = createMachine(t);
   writeWindowsTools(machine, { ...AS_INSTALLED, file: { owner: "BA", entries: "(A;;FA;;;BA)(A;;FA;;;WD)" } });
   const service = await startService();
@@ -46,14 +43,12 @@ test("the administrator's servers.json and update.json apply, unless they are wo
   await using application = await startOn(machine, { network: service.network });
   await application.waitForOutput(/initialization completed/);
   await application.waitForOutput(/Ignored a managed workspace configuration/);
-  await application.waitForOutput(/isUpdatingEnabled: true/);
   assert.equal(await (await application.page("index.html")).evaluate(NAMES), "");
 
   writeWindowsTools(machine, AS_INSTALLED);
   await application.quit();
   await application.restart();
   await (await application.page("index.html")).waitFor(`/^Studio.*,Research/s.test(${NAMES})`);
-  await application.waitForOutput(/isUpdatingEnabled: false/);
   // Nobody is signed in, so the first workspace is loaded only as far as its redirect to sign-in.
   await application.waitForOutput(/Showing desktop login for logged-out workspace/);
   assert.ok(service.requests.some(({ url }) => url === studio));
@@ -74,17 +69,4 @@ test("after signing in with an account that is no member, the user can sign in w
   await waitForText("Sign in to reconnect Studio.");
   await clickButton("Back");
   await waitForText("No workspaces yet");
-});
-
-test("updates wait until Windows can say who may write update.json, and the start does not", async (t) => {
-  const machine = createMachine(t);
-  writeWindowsTools(machine, { ...AS_INSTALLED, icacls: "hangs", powershell: "fails" });
-  await using application = await startOn(machine);
-  await application.waitForOutput(/initialization completed/);
-  await application.waitForOutput(/Could not verify/);
-  assert.doesNotMatch(application.output, /config resolved/);
-
-  writeWindowsTools(machine, AS_INSTALLED);
-  await application.waitForOutput(/isUpdatingEnabled: false/);
-  await (await application.page("index.html")).waitFor(`/^Studio.*,Research/s.test(${NAMES})`);
 });

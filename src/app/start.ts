@@ -228,7 +228,7 @@ function startSaving(): void {
   });
 }
 
-/** No step waits for this, because Windows can take minutes to check an administrator's update.json. */
+/** No step waits for this, because nothing that the window shows depends on it. */
 function beginUpdatesSetup(): void {
   bootstrapState.pendingUpdatesSetup = import("../updates/setupUpdates.ts")
     .then(({ setupUpdates }) => setupUpdates())

@@ -38,7 +38,7 @@ export function getWindowsSystemToolPath(name: string): string {
   return path.win32.join(resolveTrustedWindowsRoot(), "System32", ...folder, name);
 }
 
-export type ToolLimits = ExecFileOptions & Required<Pick<ExecFileOptions, "timeout" | "maxBuffer">>;
+type ToolLimits = ExecFileOptions & Required<Pick<ExecFileOptions, "timeout" | "maxBuffer">>;
 
 /**
  * Runs a system tool and returns its stdout as latin1, which preserves the bytes of the console's code page.

@@ -22,7 +22,6 @@ export const MAIN_OWNED_ATOM_KEYS = [
 
 /** Persisted settings. Both the main process and trusted pages can write them. */
 export const PERSISTED_ATOM_KEYS = [
-  "automaticUpdateChecksOverride",
   "capturePillPositions",
   "currentView",
   "doCheckForUpdatesOnStartup",
@@ -40,7 +39,6 @@ export const PERSISTED_ATOM_KEYS = [
   "isExternalMeetingUnknownAppDetectionEnabled",
   "isFlashFrameEnabled",
   "isLaunchAtLoginEnabled",
-  "isLaunchAtLoginOverridden",
   "isMenuBarEnabled",
   "isMinimizeOnCloseEnabled",
   "isReportEnabled",

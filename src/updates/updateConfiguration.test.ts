@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import fs, { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -8,7 +8,6 @@ import {
   doCheckForUpdatesOnStartupAtom,
   setDoCheckForUpdatesOnStartup,
 } from "../state/settings/updateSettings.shared.ts";
-import { lockRendererAtomWritesToPolicy } from "../store/atomSync.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import {
   applyConfiguration,
@@ -59,6 +58,17 @@ for (const [title, application, user, changes] of merges) {
   );
 }
 
+test("an update.json sets automatic checks again at each start", () => {
+  const start = (file: File) => {
+    const own = desktopStore.get(doCheckForUpdatesOnStartupAtom);
+    applyConfiguration(mergeConfigurations({ ...DEFAULTS, doCheckForUpdatesOnStartup: own }, file, {}));
+    return desktopStore.get(doCheckForUpdatesOnStartupAtom);
+  };
+  assert.equal(start({ autoUpdate: false }), false);
+  setDoCheckForUpdatesOnStartup(true);
+  assert.equal(start({ autoUpdate: false }), false);
+});
+
 test("reads the file beside the archive even if the user's file is broken", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), "zorbel-update-json-"));
   t.after(() => rmSync(folder, { recursive: true }));
@@ -70,49 +80,4 @@ test("reads the file beside the archive even if the user's file is broken", asyn
   writeFileSync(join(folder, "profile/update.json"), "[]");
   assert.equal((await loadConfiguration()).skippedUpdateVersion, "4.0.0");
   assert.equal(warn.mock.callCount(), 1);
-});
-
-test("macOS: an app on its disk image is not updated, unlike one that another user installed", async (t) => {
-  t.mock.property(process, "platform", "darwin");
-  for (const [code, isAllowed] of [
-    ["EROFS", false],
-    ["EACCES", true],
-  ] as const) {
-    t.mock.method(fs, "accessSync", () => {
-      throw Object.assign(new Error(), { code });
-    });
-    assert.equal((await loadConfiguration()).isUpdatingAllowed, isAllowed, code);
-  }
-});
-
-test("update.json decides on automatic checks until the user does, or for as long as it is forced", () => {
-  const start = (file: File) => {
-    const none = { ...DEFAULTS, doCheckForUpdatesOnStartup: undefined };
-    applyConfiguration(mergeConfigurations(none, file, {}));
-    return desktopStore.get(doCheckForUpdatesOnStartupAtom);
-  };
-  const off = { autoUpdate: false };
-  assert.deepEqual([start({}), start(off), start(off), start({})], [true, false, false, true]);
-
-  start(off);
-  setDoCheckForUpdatesOnStartup(true);
-  assert.deepEqual([start(off), start(off)], [true, true]);
-  assert.deepEqual([start({ ...off, forced: true }), start({})], [false, true]);
-
-  setDoCheckForUpdatesOnStartup(false);
-  const on = { autoUpdate: true };
-  assert.deepEqual([start(on), start({})], [true, false]);
-
-  start(on);
-  for (const choice of [false, true]) {
-    setDoCheckForUpdatesOnStartup(choice);
-    assert.equal(start(on), choice);
-  }
-  assert.equal(start({}), true);
-
-  start(off);
-  lockRendererAtomWritesToPolicy(["doCheckForUpdatesOnStartup"]);
-  start({});
-  lockRendererAtomWritesToPolicy([]);
-  assert.equal(start({}), true);
 });

@@ -1,16 +1,12 @@
-import fs from "node:fs";
 import path from "node:path";
 import { app } from "electron";
 import { getErrorCode } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { readBoundedJsonObjectFile } from "../platform/files/configurationFile.ts";
-import { findManagedFile } from "../platform/managedFiles/managedFile.ts";
 import { setIsUpdateCheckAvailable } from "../state/live/updateStatus.shared.ts";
 import {
-  automaticUpdateChecksOverrideAtom,
   doCheckForUpdatesOnStartupAtom,
   isUpdatingEnabledAtom,
-  setAutomaticUpdateChecksOverride,
   setDoCheckForUpdatesOnStartup,
   setIsEachUpdatesSettingConfigurable,
   setSkippedUpdateVersion,
@@ -19,7 +15,6 @@ import {
   UPDATE_CHANNELS,
   updateChannelAtom,
 } from "../state/settings/updateSettings.shared.ts";
-import { isAtomPolicyLocked } from "../store/atomSync.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { isLinuxAppImageUpdateSupported } from "./updateBuildSettings.ts";
 
@@ -35,8 +30,7 @@ export interface UpdateConfiguration {
   readonly isUpdatingAllowed: boolean;
   readonly isEachUpdatesSettingConfigurable: boolean;
   readonly isUpdatingEnabled: boolean;
-  /** Undefined if no update.json decides on it. */
-  readonly doCheckForUpdatesOnStartup: boolean | undefined;
+  readonly doCheckForUpdatesOnStartup: boolean;
   readonly skippedUpdateVersion: string | null;
   readonly updateChannel: UpdateChannel;
 }
@@ -54,15 +48,11 @@ function isUpdateChannel(value: unknown): value is UpdateChannel {
   return UPDATE_CHANNELS.some((channel) => channel === value);
 }
 
-/**
- * Never fails: a file that cannot be read counts as empty. The managed file wins over the one beside the
- * application, which every installation and update deletes on macOS and Windows.
- */
+/** Never fails: a file that cannot be read counts as empty. */
 export async function loadConfiguration(): Promise<UpdateConfiguration> {
   const appPath = app.getAppPath();
   const installationFolder = path.extname(appPath) === ".asar" ? path.dirname(appPath) : appPath;
-  const [managedFile, applicationFile, userFile] = await Promise.all([
-    findManagedFile(FILE_NAME).then(readUpdateFile),
+  const [applicationFile, userFile] = await Promise.all([
     readUpdateFile(path.join(installationFolder, FILE_NAME)),
     readUpdateFile(path.join(app.getPath("userData"), FILE_NAME)),
   ]);
@@ -71,31 +61,20 @@ export async function loadConfiguration(): Promise<UpdateConfiguration> {
     isUpdatingAllowed: isUpdatingAllowed(),
     isEachUpdatesSettingConfigurable: true,
     isUpdatingEnabled: desktopStore.get(isUpdatingEnabledAtom),
-    doCheckForUpdatesOnStartup: undefined,
+    doCheckForUpdatesOnStartup: desktopStore.get(doCheckForUpdatesOnStartupAtom),
     skippedUpdateVersion: desktopStore.get(skippedUpdateVersionAtom),
     updateChannel: isUpdateChannel(channel) ? channel : "latest",
   };
-  return mergeConfigurations(defaults, { ...applicationFile, ...managedFile }, userFile);
+  return mergeConfigurations(defaults, applicationFile, userFile);
 }
 
 function isUpdatingAllowed(): boolean {
   if (process.platform === "win32") return !process.windowsStore;
-  if (process.platform === "darwin") return !process.mas && !isOnReadOnlyVolume();
+  if (process.platform === "darwin") return !process.mas;
   return isLinuxAppImageUpdateSupported();
 }
 
-/** True for an app that runs from its disk image, where Squirrel.Mac refuses to install updates. */
-function isOnReadOnlyVolume(): boolean {
-  try {
-    fs.accessSync(path.dirname(process.execPath), fs.constants.W_OK);
-    return false;
-  } catch (error) {
-    return getErrorCode(error) === "EROFS";
-  }
-}
-
-async function readUpdateFile(filePath: string | undefined): Promise<UpdateFile> {
-  if (!filePath) return {};
+async function readUpdateFile(filePath: string): Promise<UpdateFile> {
   try {
     return await readBoundedJsonObjectFile(filePath);
   } catch (error) {
@@ -136,7 +115,7 @@ const isTextOrNull = (value: unknown) => value === null || typeof value === "str
 
 /** Writes the merged values back to the settings, where an administrator's lock may refuse them. */
 export function applyConfiguration(configuration: UpdateConfiguration): UpdatePolicy {
-  const { isEachUpdatesSettingConfigurable } = configuration;
+  const { isEachUpdatesSettingConfigurable, doCheckForUpdatesOnStartup } = configuration;
   const isDevelopmentUpdateCheckEnabled = !app.isPackaged && process.env.ZORBEL_ENABLE_DEV_UPDATES === "1";
   const canInstallUpdates =
     app.isPackaged && configuration.isUpdatingAllowed && configuration.isUpdatingEnabled;
@@ -145,35 +124,13 @@ export function applyConfiguration(configuration: UpdateConfiguration): UpdatePo
     canCheckForUpdates: isDevelopmentUpdateCheckEnabled || canInstallUpdates,
     canInstallUpdates,
     isEachUpdatesSettingConfigurable,
-    doCheckForUpdatesOnStartup: applyAutomaticChecks(configuration),
+    doCheckForUpdatesOnStartup,
   };
+  setDoCheckForUpdatesOnStartup(doCheckForUpdatesOnStartup);
   setIsEachUpdatesSettingConfigurable(isEachUpdatesSettingConfigurable);
   setSkippedUpdateVersion(configuration.skippedUpdateVersion);
   setUpdateChannel(configuration.updateChannel);
   setIsUpdateCheckAvailable(policy.canCheckForUpdates);
   logger.info("config resolved", { ...configuration, ...policy });
   return policy;
-}
-
-/**
- * Returns whether to check automatically. An update.json that is not forced decides only until the user changes the
- * setting, and the user's own value returns when the file no longer decides.
- */
-function applyAutomaticChecks(configuration: UpdateConfiguration): boolean {
-  const { isEachUpdatesSettingConfigurable, doCheckForUpdatesOnStartup: wanted } = configuration;
-  const current = desktopStore.get(doCheckForUpdatesOnStartupAtom);
-  // A locked value is not the user's, and must not be remembered as theirs.
-  if (isAtomPolicyLocked("doCheckForUpdatesOnStartup")) return wanted ?? current;
-  const last = desktopStore.get(automaticUpdateChecksOverrideAtom);
-  const replaced = current === last?.applied ? last.own : null;
-  if (isEachUpdatesSettingConfigurable && wanted === last?.applied) {
-    // The file says the same as at the last start, so the user's changes since then count.
-    if (last) setAutomaticUpdateChecksOverride({ ...last, own: replaced });
-    return current;
-  }
-  const own = replaced ?? current;
-  const value = wanted ?? own;
-  setDoCheckForUpdatesOnStartup(value);
-  setAutomaticUpdateChecksOverride(wanted === undefined ? null : { applied: wanted, own });
-  return value;
 }

@@ -6,9 +6,7 @@ import { showMessageBoxInFront } from "../../platform/messageBoxInFront.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import {
   isLaunchAtLoginEnabledAtom,
-  isLaunchAtLoginOverriddenAtom,
   setIsLaunchAtLoginEnabled,
-  setIsLaunchAtLoginOverridden,
 } from "../../state/settings/settings.shared.ts";
 import { isAtomPolicyLocked } from "../../store/atomSync.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
@@ -35,17 +33,12 @@ export class LaunchAtLogin {
   #hasShownMacLoginItemStatus = false;
   #unsubscribe: Undo | undefined;
 
-  /**
-   * The user can also change the entry in the OS, so the OS wins, unless an administrator decides or has decided until
-   * now: the entry is then not the user's.
-   */
+  /** The user can also change the entry in the OS, so the OS wins unless an administrator decides. */
   setUp(): void {
     if (!app.isPackaged || process.windowsStore) return;
     this.tearDown();
-    const isOverridden = isAtomPolicyLocked("isLaunchAtLoginEnabled");
-    if (isOverridden || desktopStore.get(isLaunchAtLoginOverriddenAtom)) this.#applyLaunchAtLoginSetting();
+    if (isAtomPolicyLocked("isLaunchAtLoginEnabled")) this.#applyLaunchAtLoginSetting();
     else adoptOsState();
-    setIsLaunchAtLoginOverridden(isOverridden);
     this.#unsubscribe = desktopStore.sub(isLaunchAtLoginEnabledAtom, () => this.#applyLaunchAtLoginSetting());
   }
 
@@ -74,8 +67,7 @@ export class LaunchAtLogin {
     if (status !== "requires-approval" && status !== "not-found") return;
     const { type, texts, warning } = MAC_STATUS_GUIDANCE[status];
     logger.warn(warning);
-    // The user cannot change a locked setting, and would see the dialog at every start.
-    if (this.#hasShownMacLoginItemStatus || isAtomPolicyLocked("isLaunchAtLoginEnabled")) return;
+    if (this.#hasShownMacLoginItemStatus) return;
     this.#hasShownMacLoginItemStatus = true;
     const options: MessageBoxOptions = {
       type,

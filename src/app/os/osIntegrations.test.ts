@@ -139,7 +139,7 @@ test("Linux: the autostart entry wins at start-up unless the preference is locke
   start(true, { isLocked: true });
   assert.equal(fs.existsSync(entry), true);
   start(false);
-  assert.equal(fs.existsSync(entry), false, "the lock was lifted, and with it the administrator's entry");
+  assert.equal(isPreferred(), true, "without the lock, the entry wins again");
 
   setIsLaunchAtLoginEnabled(true);
   fs.appendFileSync(entry, "HIDDEN=TRUE \r\n");
@@ -177,9 +177,6 @@ test("macOS: a login item that needs approval is explained once, and the prefere
   });
   controls.system.setStatusOfNewLoginItem("requires-approval");
   const start = prepareLogin(t);
-  start(true, { isLocked: true });
-  await nextTurn();
-  assert.deepEqual(shown, [], "the user cannot change a locked setting");
   start(false);
   for (const isEnabled of [true, false, true]) setIsLaunchAtLoginEnabled(isEnabled);
   await nextTurn();

@@ -5,7 +5,6 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { WORKSPACES, workspaceUrl } from "../../../service/workspaces.ts";
-import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { buildPalvixServerId } from "../../servers/serverIdentity.shared.ts";
 import {
@@ -43,18 +42,13 @@ async function start(
   writeFileSync(join(machine, "Zorbel", "servers.json"), JSON.stringify(managed));
   writeWindowsTools(machine, AS_INSTALLED);
   mockProcess(t, { platform: "win32", env: { ...process.env, ProgramData: machine, PATH: machine } });
-  t.mock.timers.enable({ apis: ["setTimeout"] });
   t.after(installCurrentViewWiring());
   markStoreReady();
   dispatch({ type: SERVERS_LOADED, payload: { servers, selected: null } });
 
   setupServers();
   meanwhile();
-  while (getState().servers.length === servers.length) {
-    // On a busy machine, the check of the permissions times out and is repeated.
-    t.mock.timers.tick(MS_PER_MINUTE);
-    await nextTurn();
-  }
+  while (getState().servers.length === servers.length) await nextTurn();
 }
 
 for (const [task, servers, action] of [

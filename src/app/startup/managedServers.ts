@@ -1,6 +1,6 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { readBoundedJsonObjectFile } from "../../platform/files/configurationFile.ts";
-import { findManagedFile } from "../../platform/managedFiles/managedFile.ts";
+import { findManagedServersFile } from "../../platform/managedFiles/managedFile.ts";
 import { type ManagedServer, mergeServers, normalizeServerConfiguration } from "../../servers/managedList.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import {
@@ -21,7 +21,7 @@ const logger = createLogger("servers/main");
 
 /**
  * Dispatches the restored workspaces immediately and merges the managed ones later, because checking their
- * file can take minutes.
+ * file can take seconds.
  */
 export function setupServers(): void {
   loadManagedServers()
@@ -33,7 +33,7 @@ export function setupServers(): void {
 
 /** Resolves to null if the file is missing or untrusted. */
 async function loadManagedServers(): Promise<ManagedServer[] | null> {
-  const file = await findManagedFile("servers.json");
+  const file = await findManagedServersFile();
   if (!file) return null;
   try {
     return normalizeServerConfiguration(await readBoundedJsonObjectFile(file));

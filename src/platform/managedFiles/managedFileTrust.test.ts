@@ -3,13 +3,12 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   AS_INSTALLED,
   type FakeMachine,
   writeWindowsTools,
 } from "../../testing/nativePrograms/testWindowsTools.ts";
-import { findTrustedFiles } from "./managedFileTrust.ts";
+import { isWindowsManagedFileTrusted } from "./managedFileTrust.ts";
 import { parseSddl } from "./securityDescriptors.ts";
 import { isListedWithOwner } from "./windowsToolOutput.ts";
 
@@ -18,15 +17,10 @@ after(() => rmSync(tools, { recursive: true }));
 process.env.PATH = tools;
 process.env.TMPDIR = tools;
 
-/** Waits long enough for tools that start slowly, unless a test lets one hang. */
-const PATIENCE = 10;
-
-function findTrustedOn(changes: Partial<FakeMachine>, folder = "/ProgramData/Zorbel") {
+function isTrustedOn(changes: Partial<FakeMachine>, file = "/ProgramData/Zorbel/servers.json") {
   writeWindowsTools(tools, { ...AS_INSTALLED, ...changes });
-  return findTrustedFiles(folder, FILES, changes.icacls === "hangs" ? 1 : PATIENCE);
+  return isWindowsManagedFileTrusted(file);
 }
-
-const FILES = ["/ProgramData/Zorbel/servers.json", "/ProgramData/Zorbel/update.json"];
 
 const adding = (object: "file" | "folder", entry: string) => ({
   [object]: { ...AS_INSTALLED[object], entries: AS_INSTALLED[object].entries + entry },
@@ -45,36 +39,32 @@ const MACHINES: [string, Partial<FakeMachine>, boolean][] = [
 ];
 
 for (const broken of ["powershell", "icacls"]) {
-  test(`trusts the files only if administrators alone can change them, when ${broken} fails`, async () => {
+  test(`trusts the file only if administrators alone can change it, when ${broken} fails`, async () => {
     for (const [name, changes, isTrusted] of MACHINES) {
-      const trusted = await findTrustedOn({ ...changes, [broken]: "fails" });
-      assert.deepEqual(trusted, isTrusted ? FILES : [], name);
+      assert.equal(await isTrustedOn({ ...changes, [broken]: "fails" }), isTrusted, name);
     }
-  });
-
-  test(`trusts one file if another user has locked the other, when ${broken} fails`, async () => {
-    const trusted = await findTrustedOn({ lockedFile: "servers.json", [broken]: "fails" });
-    assert.deepEqual(trusted, FILES.slice(1));
   });
 }
 
 test("kills a hung icacls, removes its temporary files and falls back to PowerShell", async () => {
-  assert.deepEqual(await findTrustedOn({ icacls: "hangs" }), FILES);
-  while (readdirSync(tools).some((name) => name.startsWith("zorbel-acl-"))) await nextTurn();
+  assert.equal(await isTrustedOn({ icacls: "hangs" }), true);
+  assert.deepEqual(
+    readdirSync(tools).filter((name) => name.startsWith("zorbel-acl-")),
+    [],
+  );
 });
 
-test("tells a failed check from one that Windows did not answer in time", async (t) => {
-  assert.deepEqual(await findTrustedOn({ icacls: "fails", powershell: "fails" }), []);
-  assert.equal(await findTrustedOn({ icacls: "hangs", powershell: "fails" }), undefined);
-  const late = findTrustedOn({ icacls: "fails" });
+test("distrusts the file when its ACL can't be read in time", async (t) => {
+  assert.equal(await isTrustedOn({ icacls: "fails", powershell: "fails" }), false);
+  const late = isTrustedOn({ icacls: "fails" });
   const now = performance.now();
-  t.mock.method(performance, "now", () => now + PATIENCE * 5000 - 900);
-  assert.equal(await late, undefined);
+  t.mock.method(performance, "now", () => now + 4100);
+  assert.equal(await late, false);
 });
 
 test("never passes a path with shell metacharacters to cmd.exe", async () => {
   for (const folder of ['/a" & calc & "', "/%COMSPEC%"]) {
-    assert.deepEqual(await findTrustedOn({ powershell: "fails" }, folder), []);
+    assert.equal(await isTrustedOn({ powershell: "fails" }, `${folder}/Zorbel/servers.json`), false);
   }
 });
 

@@ -17,11 +17,6 @@ export const { atom: isLaunchAtLoginEnabledAtom, set: setIsLaunchAtLoginEnabled 
   "isLaunchAtLoginEnabled",
   false,
 );
-/** True if an administrator's override decided on launch at login in the last run. */
-export const { atom: isLaunchAtLoginOverriddenAtom, set: setIsLaunchAtLoginOverridden } = createPersistedAtom(
-  "isLaunchAtLoginOverridden",
-  false,
-);
 export const { atom: isReportEnabledAtom, set: setIsReportEnabled } = createPersistedAtom(
   "isReportEnabled",
   false,

@@ -1,4 +1,3 @@
-import { isRecord } from "../../lang/values.shared.ts";
 import { createPersistedAtom } from "./persistedAtom.shared.ts";
 import { nullOrText, oneOf } from "./storedValues.shared.ts";
 
@@ -8,27 +7,6 @@ export const { atom: isEachUpdatesSettingConfigurableAtom, set: setIsEachUpdates
   createPersistedAtom("isEachUpdatesSettingConfigurable", true);
 export const { atom: doCheckForUpdatesOnStartupAtom, set: setDoCheckForUpdatesOnStartup } =
   createPersistedAtom("doCheckForUpdatesOnStartup", true);
-
-interface AutomaticUpdateChecksOverride {
-  /** The value that an update.json has given to `doCheckForUpdatesOnStartup`. */
-  readonly applied: boolean;
-  /** The user's value before that. Null once the user has changed the setting since. */
-  readonly own: boolean | null;
-}
-
-/** Null unless an update.json decided on automatic checks at the last start. */
-export const { atom: automaticUpdateChecksOverrideAtom, set: setAutomaticUpdateChecksOverride } =
-  createPersistedAtom<AutomaticUpdateChecksOverride | null>(
-    "automaticUpdateChecksOverride",
-    null,
-    (value) => {
-      if (value === null) return null;
-      if (!isRecord(value)) return undefined;
-      const { applied, own } = value;
-      const isOwnValid = own === null || typeof own === "boolean";
-      return typeof applied === "boolean" && isOwnValid ? { applied, own } : undefined;
-    },
-  );
 
 export const { atom: hasArm64BuildOfferShownAtom, set: setHasArm64BuildOfferShown } = createPersistedAtom(
   "hasArm64BuildOfferShown",

@@ -16,8 +16,6 @@ export interface FakeMachine {
   readonly folder: FakeSecurity;
   readonly icacls?: "fails" | "hangs";
   readonly powershell?: "fails";
-  /** Name of a file whose ACL the user may not read. */
-  readonly lockedFile?: string;
 }
 
 /** Account names on a German Windows, where the `dir` listing truncates the Administrators group's name. */
@@ -56,14 +54,12 @@ function describe({ file, folder }: FakeMachine): Record<string, Buffer | string
     row("<DIR>", folder.owner, "."),
     row("<DIR>", "SY", ".."),
     row("81", file.owner, "servers.json"),
-    row("20", file.owner, "update.json"),
   ];
   return {
     ...describeForIcacls("file", file),
     ...describeForIcacls("folder", folder),
     listing: Buffer.from(toLines(...rows), "latin1"),
-    "file.sddl": toLines(`O:${file.owner}G:SYD:AI${file.entries}`),
-    "folder.sddl": toLines(`O:${folder.owner}G:SYD:AI${folder.entries}`),
+    descriptors: toLines("", ...[file, folder].map(({ owner, entries }) => `O:${owner}G:SYD:AI${entries}`)),
   };
 }
 
@@ -78,18 +74,11 @@ export function writeWindowsTools(folder: string, machine: FakeMachine): void {
     fs.writeFileSync(path.join(folder, name), output);
   const scripts = {
     "icacls.exe": `${FAILURE_COMMANDS[machine.icacls ?? "none"]}
-      case "$1" in */${machine.lockedFile}) exit 5 ;; *.json) object=file ;; *) object=folder ;; esac
+      case "$1" in *.json) object=file ;; *) object=folder ;; esac
       if [ "$2" = /save ]; then /bin/cp $object.acl "$3"; else printf "%s " "$1"; /bin/cat $object.names; fi`,
     "cmd.exe": "/bin/cat listing",
     "powershell.exe": `${FAILURE_COMMANDS[machine.powershell ?? "none"]}
-      IFS="|"
-      for path in $ZORBEL_MANAGED_PATHS; do
-        case "$path" in
-          */${machine.lockedFile}) echo unreadable ;;
-          *.json) /bin/cat file.sddl ;;
-          *) /bin/cat folder.sddl ;;
-        esac
-      done`,
+      [ -n "$ZORBEL_MANAGED_SERVERS_FILE" ] && /bin/cat descriptors`,
   };
   for (const [name, script] of Object.entries(scripts)) {
     const tool = path.join(folder, getWindowsSystemToolPath(name));
