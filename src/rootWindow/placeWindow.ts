@@ -6,7 +6,7 @@ const MIN_VISIBLE_WINDOW_EXTENT = 80;
 /** How far the title bar may extend above the work area and still be draggable. */
 const WORK_AREA_TOP_SLACK = 8;
 
-export function overlap(startA: number, lengthA: number, startB: number, lengthB: number): number {
+function overlap(startA: number, lengthA: number, startB: number, lengthB: number): number {
   return Math.min(startA + lengthA, startB + lengthB) - Math.max(startA, startB);
 }
 

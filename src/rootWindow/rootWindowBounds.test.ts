@@ -20,10 +20,10 @@ const cases: [string, NodeJS.Platform, workArea: Bounds, stored: Bounds | undefi
   ["a first run on a large display", "darwin", [0, 0, 2560, 1400], undefined, [580, 250, 1400, 900]],
   ["a window larger than its display", "win32", DESKTOP, [10, 20, 3000, 2000], DESKTOP],
   ["a window from a larger display", "win32", [0, 0, 1280, 752], [480, 200, 1600, 1000], [0, 0, 1280, 752]],
-  ["a window partly behind the taskbar", "win32", DESKTOP, [100, 400, 800, 660], [100, 380, 800, 660]],
+  ["a window partly off screen", "win32", DESKTOP, [1500, 800, 800, 660], [1500, 800, 800, 660]],
   ["a title bar slightly above the work area", "win32", DESKTOP, [10, -8, 800, 600], [10, -8, 800, 600]],
   ["a title bar too far above the work area", "win32", DESKTOP, [10, -9, 800, 600], FIRST_RUN],
-  ["a window with 80 px on screen", "win32", DESKTOP, [1840, 0, 800, 600], [1120, 0, 800, 600]],
+  ["a window with 80 px on screen", "win32", DESKTOP, [1840, 0, 800, 600], [1840, 0, 800, 600]],
   ["a window with 79 px on screen", "win32", DESKTOP, [1841, 0, 800, 600], FIRST_RUN],
   ["a window nearly below the display", "win32", DESKTOP, [0, 961, 800, 600], FIRST_RUN],
 ];
@@ -42,13 +42,6 @@ for (const [name, platform, workArea, stored, expected] of cases) {
     assert.deepEqual(resolveRootWindowBounds({ bounds }), toRectangle(expected));
   });
 }
-
-test("a window that extends over two displays stays there", (t) => {
-  const { id } = displayControls.add({ bounds: { x: 1920, y: 0, width: 1920, height: 1080 } });
-  t.after(() => displayControls.remove(id));
-  const bounds = { x: 1500, y: 100, width: 2200, height: 600 };
-  assert.deepEqual(resolveRootWindowBounds({ bounds }), bounds);
-});
 
 test("on Wayland, the window keeps a size that fits only the display beside the primary one", (t) => {
   t.mock.property(runSettings().platform, "wayland", true);

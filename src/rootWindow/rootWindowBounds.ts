@@ -2,10 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { type BrowserWindow, type Display, type Rectangle, screen } from "electron";
 import { isOnWayland } from "../platform/displayServer.ts";
 import type { RootWindowState } from "../state/settings/settings.shared.ts";
-import { isInsideSomeScreen, moveInside, overlap, placeWindow } from "./placeWindow.ts";
-
-/** Windows counts the invisible borders of a window, which extend past the display if it is snapped to an edge. */
-const MAX_INVISIBLE_BORDER = 8;
+import { isInsideSomeScreen, moveInside, placeWindow } from "./placeWindow.ts";
 
 interface Extent {
   readonly min: number;
@@ -38,35 +35,15 @@ function roundToInteger(value: number): number {
   return Number.isFinite(value) ? Math.round(value) : 0;
 }
 
-/** True if no part is behind a taskbar, past an edge, or in a gap between displays. */
-function isWhollyOnScreen(bounds: Rectangle): boolean {
-  const x = bounds.x + MAX_INVISIBLE_BORDER;
-  const y = bounds.y + MAX_INVISIBLE_BORDER;
-  const width = bounds.width - 2 * MAX_INVISIBLE_BORDER;
-  const height = bounds.height - 2 * MAX_INVISIBLE_BORDER;
-  let visibleArea = 0;
-  for (const { workArea } of screen.getAllDisplays()) {
-    const visibleWidth = Math.max(0, overlap(x, width, workArea.x, workArea.width));
-    const visibleHeight = Math.max(0, overlap(y, height, workArea.y, workArea.height));
-    visibleArea += visibleWidth * visibleHeight;
-  }
-  return visibleArea >= width * height;
-}
-
-/** Limits the size to the greatest width and height of the displays. */
-function limitSize(bounds: Rectangle, displays: readonly Display[]): Rectangle {
-  const width = Math.min(bounds.width, Math.max(...displays.map(({ workArea }) => workArea.width)));
-  const height = Math.min(bounds.height, Math.max(...displays.map(({ workArea }) => workArea.height)));
-  return { ...bounds, width, height };
-}
-
-/** Keeps a window that is all visible, also across displays. Any other is limited to a display, and moved into it. */
+/** Limits the size to the display that the window is on, and moves the window into the display if that changed it. */
 function fitOnScreen(bounds: Rectangle): Rectangle {
-  // On Wayland, the desktop places the window, on any display.
-  if (isOnWayland()) return limitSize(bounds, screen.getAllDisplays());
-  if (isWhollyOnScreen(bounds)) return bounds;
   const display = screen.getDisplayMatching(bounds);
-  return moveInside(limitSize(bounds, [display]), display.workArea);
+  // On Wayland, the position is unknown, so the window may be on any display.
+  const areas = (isOnWayland() ? screen.getAllDisplays() : [display]).map(({ workArea }) => workArea);
+  const width = Math.min(bounds.width, Math.max(...areas.map((area) => area.width)));
+  const height = Math.min(bounds.height, Math.max(...areas.map((area) => area.height)));
+  if (width === bounds.width && height === bounds.height) return bounds;
+  return moveInside({ ...bounds, width, height }, display.workArea);
 }
 
 /** Returns the saved bounds, fitted to the displays, or the first-run bounds if they are on none. */
@@ -91,11 +68,7 @@ export function resolveRootWindowBounds({ bounds }: Pick<RootWindowState, "bound
 export function bringOnScreen(window: BrowserWindow): void {
   if (!window.isNormal()) return;
   const bounds = window.getBounds();
-  // The user may have moved a visible window partly off screen. macOS moves hidden windows itself.
-  const mayStay = process.platform === "darwin" || window.isVisible();
-  if (mayStay && isInsideSomeScreen(bounds)) return;
-  const resolved = resolveRootWindowBounds({ bounds });
-  if (!isDeepStrictEqual(resolved, bounds)) placeWindow(window, resolved);
+  if (!isInsideSomeScreen(bounds)) placeWindow(window, resolveRootWindowBounds({ bounds }));
 }
 
 /**

@@ -188,16 +188,14 @@ test("a dialog or a reveal moves the window back from a display that is gone", a
   }
 });
 
-test("a reveal moves a window that is partly off screen only if it was hidden", async (t) => {
+test("a reveal leaves a window that is partly off screen where it is", async (t) => {
   const root = await createTestRootWindow(t);
   await root.show();
   const { width, height } = root.window.getBounds();
   root.window.setPosition(1500, 100);
-  await root.revealRootWindowForUserActivation();
-  assert.deepEqual(root.window.getBounds(), { x: 1500, y: 100, width, height });
   await root.hideRootWindowForUserActivation();
   await root.revealRootWindowForUserActivation();
-  assert.deepEqual(root.window.getBounds(), { x: 1920 - width, y: 100, width, height });
+  assert.deepEqual(root.window.getBounds(), { x: 1500, y: 100, width, height });
 });
 
 test("on macOS, a reveal brings the window in front of the active application", async (t) => {
