@@ -23,7 +23,7 @@ after(session.remove);
 
 // The tests share one application and run in order.
 const application = await startSignedIn(
-  { appPath, platform: "darwin", fixtures: ["callFromOtherFrames"] },
+  { appPath, platform: { name: "darwin", version: "27.0" }, fixtures: ["callFromOtherFrames"] },
   WORKSPACE_SERVERS.slice(0, 1),
 );
 const { rootPage, shownPage, answer, waitForMessageBox } = createUser(application);
@@ -76,17 +76,13 @@ async function takeControl(): Promise<Page> {
 }
 
 /** Requires the main display, which is 1920 pixels wide and its screenshots 1280. */
-async function assertScreenshotsLeaveOutIndicator(): Promise<void> {
+async function isIndicatorInScreenshots(): Promise<boolean> {
   await takeControl();
-  const before = (await findIndicator())!;
-  const edge = { x: before.bounds.x + 8, y: before.bounds.y + 20 };
+  const { bounds } = (await findIndicator())!;
   const { screenshot } = await execute({ action: "screenshot" });
   const { width, pixels } = decodePng(Buffer.from(screenshot!, "base64"));
-  const index = 4 * (Math.round(edge.y / 1.5) * width + Math.round(edge.x / 1.5));
-  assert.ok(pixels[index + 2]! > 60, "the picture does not show the dark bar");
-  const { looks } = (await findIndicator())!;
-  assert.equal(looks.opacity, 1);
-  assert.ok(looks.shape.every(({ width }) => width >= before.bounds.width));
+  const index = 4 * (Math.round((bounds.y + 20) / 1.5) * width + Math.round((bounds.x + 8) / 1.5));
+  return pixels[index + 2]! < 60;
 }
 
 test("a page gets control only after the user's consent and the OS's permission", async () => {
@@ -163,7 +159,9 @@ test("the tray and the toolbar's menu turn control off and on, and the page rece
   }
 });
 
-test("the agent sees what lies under its indicator", assertScreenshotsLeaveOutIndicator);
+test("macOS keeps the indicator out of the agent's screenshots", async () => {
+  assert.equal(await isIndicatorInScreenshots(), false);
+});
 
 test("each of the user's stops, and a crash of the indicator, ends a running helper and holds further commands", async () => {
   const { automation } = application;
@@ -312,7 +310,9 @@ test("on Linux, every action has its effect, on displays of different scale", as
   assert.deepEqual(takeAgentRequests(profile), ["--headed mouse-move --xy=960,600"]);
 });
 
-test("on Linux too, the agent sees what lies under its indicator", assertScreenshotsLeaveOutIndicator);
+test("on Linux, the indicator stays visible while the agent takes a screenshot", async () => {
+  assert.equal(await isIndicatorInScreenshots(), true);
+});
 
 test("locking the screen ends a running helper, and no command is accepted until it is unlocked", async () => {
   const running = execute({ action: "launch_app", app_name: "Hang" });

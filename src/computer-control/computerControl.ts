@@ -44,7 +44,6 @@ export function setUpComputerControl() {
     activityGuard: setUpComputerControlKillSwitch,
     isSessionLocked,
     runWithIndicatorClickThrough: indicator.runWithIndicatorClickThrough,
-    runWithoutIndicator: indicator.runInvisibly,
   });
   const access = createControlAccess(session);
 

@@ -19,12 +19,22 @@ const session = {
   isEnabled: isOff,
 } as unknown as ControlSession;
 
-test("a page cannot ask again at once after a consent dialog that failed", async (t) => {
-  t.mock.method(dialog, "showMessageBox", () => Promise.reject(new Error("Closed")));
+test("a page must leave 15 s between two requests, however long the dialog was open", async (t) => {
+  let now = 1_000_000;
+  t.mock.method(performance, "now", () => now);
+  let dialogMs = 14_999;
+  t.mock.method(dialog, "showMessageBox", async () => {
+    now += dialogMs;
+    throw new Error("Closed");
+  });
   const { request } = createControlAccess(session);
   const { contents } = new TestPage(t).show();
   await assert.rejects(request(contents), /Closed/);
   assert.match((await request(contents)).error!, /wait a moment/);
+  now += 1;
+  dialogMs = 15_000;
+  await assert.rejects(request(contents), /Closed/);
+  await assert.rejects(request(contents), /Closed/);
 });
 
 test("asks for nothing if an administrator has locked computer control off", async (t) => {

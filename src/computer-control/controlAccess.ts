@@ -67,17 +67,10 @@ export function createControlAccess(session: ControlSession) {
     if (performance.now() < computerControlAccessPromptCooldownUntil)
       return fail(t("computerControl.accessError.cooldown"));
     if (nativeControlSetupPending) return fail(t("computerControl.accessError.inProgress"));
-    let isGranted = false;
-    try {
-      const outcome = await runSetup(() => askUser(requester));
-      isGranted = outcome.success;
-      return outcome;
-    } finally {
-      // Starts when the dialog closes, so that a page cannot ask again at once after a long one.
-      if (!isGranted)
-        computerControlAccessPromptCooldownUntil =
-          performance.now() + COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS;
-    }
+    computerControlAccessPromptCooldownUntil = performance.now() + COMPUTER_CONTROL_ACCESS_PROMPT_COOLDOWN_MS;
+    const outcome = await runSetup(() => askUser(requester));
+    if (outcome.success) computerControlAccessPromptCooldownUntil = 0;
+    return outcome;
   }
 
   return {

@@ -24,7 +24,6 @@ function createSession(t: TestContext, activityGuard = () => true) {
     activityGuard,
     isSessionLocked: async () => false,
     runWithIndicatorClickThrough: (run) => run(),
-    runWithoutIndicator: (run) => run(),
   });
   const execute = async (url = "https://team.palvix.test/") =>
     String((await session.execute({ action: "screenshot" }, url)).error ?? "ok");

@@ -53,13 +53,10 @@ export interface SessionDependencies {
   isSessionLocked(): Promise<boolean>;
   /** Runs a pointer command so that it reaches what lies under the indicator. */
   runWithIndicatorClickThrough<Result>(run: () => Promise<Result>): Promise<Result>;
-  /** Runs a screen capture so that the picture shows what lies under the indicator. */
-  runWithoutIndicator<Result>(run: () => Promise<Result>): Promise<Result>;
 }
 
 const refuse = (error: string): ComputerControlExecuteResult => ({ ok: false, error });
 const isPointerCommand = (command: ComputerControlCommand) => "coordinate" in command || "path" in command;
-const isCaptureCommand = ({ action }: ComputerControlCommand) => action === "screenshot" || action === "zoom";
 
 /** Runs the agent's commands one at a time, and only while the user allows it. */
 export class ControlSession {
@@ -174,20 +171,16 @@ export class ControlSession {
     try {
       const dispatch = () =>
         this.#dependencies.runner.dispatch(command, () => this.#assertCommandAuthorized(generation));
-      const answer = await this.#runBeneathIndicator(command, dispatch);
+      // The indicator exists only since the activity began.
+      const answer = await (isPointerCommand(command)
+        ? this.#dependencies.runWithIndicatorClickThrough(dispatch)
+        : dispatch());
       if (generation === this.#generation) this.#beginActivity();
       return { ok: true, ...answer };
     } catch (error) {
       logger.warn(`Command failed (${command.action}):`, getErrorMessage(error));
       return refuse(getErrorMessage(error));
     }
-  }
-
-  /** Call once the session is active, because only then there is an indicator. */
-  #runBeneathIndicator<Result>(command: ComputerControlCommand, run: () => Promise<Result>): Promise<Result> {
-    const { runWithIndicatorClickThrough, runWithoutIndicator } = this.#dependencies;
-    if (isPointerCommand(command)) return runWithIndicatorClickThrough(run);
-    return isCaptureCommand(command) ? runWithoutIndicator(run) : run();
   }
 
   #findRefusal(generation: number): string | undefined {

@@ -1,9 +1,7 @@
 import { type BrowserWindow, screen } from "electron";
 import { createHardenedWebPreferences, restrictWindowNavigation } from "../ipc/pageSecurity.ts";
 import { listenTo } from "../lang/listenTo.ts";
-import { sleep } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { supportsPillCaptureExclusion } from "../platform/captureSupport.shared.ts";
 import { showFloating } from "../rootWindow/floatingWindow/floatAbove.ts";
 import { createFloatingBrowserWindow } from "../rootWindow/floatingWindow/floatingAppearance.ts";
 import { placeWindow } from "../rootWindow/placeWindow.ts";
@@ -16,8 +14,6 @@ const MIN_INDICATOR_WIDTH = 240;
 const SCREEN_INSET = 16;
 const INDICATOR_HEIGHT = 40;
 const INDICATOR_TOP_MARGIN = 8;
-/** How long the OS may take until the bar is gone from the screen. */
-const REPAINT_MS = 100;
 
 /**
  * The bar above all windows while the agent is in control. `stop` is called for its Stop link, and whenever
@@ -47,23 +43,6 @@ export function createIndicator(stop: () => void) {
     if (Number.isFinite(measured)) indicatorWidth = Math.max(MIN_INDICATOR_WIDTH, measured);
     positionIndicator();
     showFloating(window);
-  }
-
-  /** Changes the bar while `run` is running. The bar may be closed in the meantime. */
-  async function runWhile<Result>(
-    change: (window: BrowserWindow, isRunning: boolean) => void,
-    run: () => Promise<Result>,
-  ): Promise<Result> {
-    const window = current;
-    const changeIfOpen = (isRunning: boolean) => {
-      if (window && !window.isDestroyed()) change(window, isRunning);
-    };
-    changeIfOpen(true);
-    try {
-      return await run();
-    } finally {
-      changeIfOpen(false);
-    }
   }
 
   return {
@@ -99,26 +78,20 @@ export function createIndicator(stop: () => void) {
       if (window && !window.isDestroyed()) window.destroy();
     },
 
-    runWithIndicatorClickThrough: <Result>(run: () => Promise<Result>): Promise<Result> =>
-      runWhile((window, isRunning) => window.setIgnoreMouseEvents(isRunning), run),
-
-    /** Runs a screen capture without the bar in the picture, also where the OS cannot exclude windows. */
-    async runInvisibly<Result>(run: () => Promise<Result>): Promise<Result> {
-      if (supportsPillCaptureExclusion(process.platform, process.getSystemVersion())) return run();
-      return runWhile(setInvisible, async () => {
-        await sleep(REPAINT_MS);
-        return run();
-      });
+    /** The bar may be closed while `run` is running. */
+    async runWithIndicatorClickThrough<Result>(run: () => Promise<Result>): Promise<Result> {
+      const window = current;
+      const setClickThrough = (isClickThrough: boolean) => {
+        if (window && !window.isDestroyed()) window.setIgnoreMouseEvents(isClickThrough);
+      };
+      setClickThrough(true);
+      try {
+        return await run();
+      } finally {
+        setClickThrough(false);
+      }
     },
   };
-}
-
-/** Unlike `hide()`, leaves the window's place among the others alone, and works before it is first shown. */
-function setInvisible(window: BrowserWindow, isInvisible: boolean): void {
-  // On Linux `setOpacity` does nothing, so only one pixel of the window stays.
-  const [width, height] = isInvisible ? [1, 1] : [LAYOUT_WIDTH, INDICATOR_HEIGHT];
-  if (process.platform === "linux") window.setShape([{ x: 0, y: 0, width, height }]);
-  else window.setOpacity(isInvisible ? 0 : 1);
 }
 
 function createWindow(): BrowserWindow {

@@ -36,9 +36,7 @@ function hasContentProtection(): boolean {
 }
 
 function listShownWindows(): WindowDescription[] {
-  return windowControls
-    .list()
-    .filter(({ visible, state, looks }) => visible && state !== "minimized" && looks.opacity > 0);
+  return windowControls.list().filter(({ visible, state }) => visible && state !== "minimized");
 }
 
 function listScreens(): CaptureSource[] {
