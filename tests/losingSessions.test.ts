@@ -145,10 +145,13 @@ test("a provider button on a workspace's own login page signs in through the bro
   assert.deepEqual(await application.automation.messageBoxes.list(), []);
 });
 
-test("a sign-in from a workspace's login page that the user has abandoned times out silently", async () => {
+test("a sign-in from a workspace's login page that times out says so, but leaves the window behind others", async () => {
   const delays = [`${24 * MS_PER_MINUTE}-${25 * MS_PER_MINUTE}:500`];
-  const { application, clickProviderButton } = await startInWorkspace({ delays });
+  const { application, clickProviderButton, answer } = await startInWorkspace({ delays });
   await clickProviderButton();
-  await application.waitForOutput(/Secure workspace OAuth failed.*TimeoutError/s);
-  assert.deepEqual(await application.automation.messageBoxes.list(), []);
+  const { windows } = application.automation;
+  const browser = await windows.openForeign({ title: "Browser" });
+  await windows.focus(browser);
+  assert.match(await answer("OK"), /could not finish signing in with that provider/);
+  assert.equal((await windows.list()).find(({ focused }) => focused)?.id, browser);
 });

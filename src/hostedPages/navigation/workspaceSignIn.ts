@@ -95,11 +95,12 @@ export async function startSecureWorkspaceOAuthLogin(
   } catch (error) {
     const fields = errorLogFields(error);
     logger.error("[serverView] Secure workspace OAuth failed", fields);
-    // After a timeout the user has long been doing something else, which no dialog or window must interrupt.
-    if (fields.errorName === "AbortError" || isSignInTimeout(error) || window.isDestroyed()) return;
+    if (fields.errorName === "AbortError" || window.isDestroyed()) return;
     warnAboutChromeBarFailure(window, t("dialog.workspaceSignInFailed.title"), describeFailure()).catch(
       (cause) => logger.warn("[serverView] Could not surface the sign-in failure", errorLogFields(cause)),
     );
+    // After a timeout the user has long been doing something else.
+    if (isSignInTimeout(error)) return;
   }
   if (attempt === latestWorkspaceOAuthAttempt) revealWindow(window);
 }
