@@ -29,11 +29,23 @@ async function click(control: string): Promise<void> {
 test("a named popup gets the size it asks for and the workspace's cookies, but no bridge", async () => {
   await page.evaluate(`document.cookie = "flavour=plum; path=/"`);
   await click("open-popup");
-  const { bounds, parent } = await waitForShownPopup("A popup of the workspace");
-  assert.deepEqual([bounds.width, bounds.height, parent], [480, 360, rootWindow.id]);
+  const { bounds } = await waitForShownPopup("A popup of the workspace");
+  assert.deepEqual([bounds.width, bounds.height], [480, 360]);
   const popup = await application.page(POPUP_PATH);
   const facts = `[document.cookie.includes("plum"), typeof Zorbel, opener.location.pathname, window.open("/")]`;
   assert.deepEqual(await popup.evaluate(facts), [true, "undefined", "/playground", null]);
+});
+
+test("the user can cover a popup with the main window, and minimise it", async () => {
+  const [popup] = await readPopups();
+  const { windows } = automation;
+  await windows.focus(rootWindow.id);
+  assert.equal((await windows.list()).at(-1)!.id, rootWindow.id);
+  await windows.minimize(popup!.id);
+  assert.deepEqual([(await readPopups())[0]!.state, popup!.looks.minimizable], ["minimized", true]);
+  const [{ state }] = (await windows.list()).filter(({ id }) => id === rootWindow.id) as [typeof rootWindow];
+  assert.equal(state, "normal");
+  await windows.focus(popup!.id);
 });
 
 test("a sign-in popup replaces the page's other popup, passes as a browser and may leave the site", async () => {

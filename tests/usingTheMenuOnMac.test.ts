@@ -13,10 +13,11 @@ test("darwin: in a popup, the menu reloads, steps and zooms the popup's page and
   const { page, click } = await openPlayground(application);
   const readLoadTimes = () =>
     Promise.all([page, popup].map((each) => each.evaluate<number>("performance.timeOrigin")));
+  const [rootWindow] = await application.automation.windows.list();
   await click("open-popup");
   const popup = await application.page(POPUP_PATH);
   const { id } = await application.waitFor("the focused popup", async () =>
-    (await application.automation.windows.list()).find(({ focused, parent }) => focused && parent),
+    (await application.automation.windows.list()).find(({ focused, id }) => focused && id !== rootWindow!.id),
   );
   const [workspaceLoad, popupLoad] = await readLoadTimes();
 

@@ -4,7 +4,7 @@ import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { watchForHang } from "../../lang/watchForHang.ts";
 import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserLikeUserAgent.ts";
-import { showWithParent, trackWindowPresence } from "../../platform/windowPresence.ts";
+import { trackWindowPresence } from "../../platform/windowPresence.ts";
 import { placeWindow, showInPlace } from "../../rootWindow/placeWindow.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { readShortcut } from "../../serverView/input/shortcutKeys.ts";
@@ -34,6 +34,10 @@ const popupsByOpener = new Map<WebContents, IsolatedPopup>();
 export function getIsolatedPopup(opener: WebContents): IsolatedPopup | undefined {
   const popup = popupsByOpener.get(opener);
   return popup && !popup.window.isDestroyed() ? popup : undefined;
+}
+
+export function getIsolatedPopups(): BrowserWindow[] {
+  return [...popupsByOpener.values()].map(({ window }) => window);
 }
 
 function retireIsolatedPopup(opener: WebContents): void {
@@ -95,7 +99,7 @@ export function setUpIsolatedPopupWindow(
   window.once("ready-to-show", () => {
     if (window.isDestroyed()) return;
     keepOpener(opener, window);
-    showInPlace(window, () => showWithParent(window));
+    showInPlace(window, () => window.show());
   });
 }
 

@@ -103,8 +103,7 @@ export function createIsolatedPopupWindowOptions(
     width,
     height,
     resizable: true,
-    // Windows would shrink a child window to a title bar above the taskbar. It is minimised with its parent.
-    minimizable: false,
+    minimizable: true,
     maximizable: true,
     show: false,
     autoHideMenuBar: true,

@@ -141,12 +141,12 @@ function allowIsolatedPopup(
   const map = parseWindowFeatureMap(features);
   return {
     action: "allow",
-    overrideBrowserWindowOptions: {
-      ...createIsolatedPopupWindowOptions(map, opener.session, workArea, defaultSize),
-      // Keeps the popup above the window. The page cannot bring it back: `popup.focus()` raises no window, and
-      // `window.open` with the name of an open popup never reaches this handler.
-      parent: rootWindow,
-    },
+    overrideBrowserWindowOptions: createIsolatedPopupWindowOptions(
+      map,
+      opener.session,
+      workArea,
+      defaultSize,
+    ),
   };
 }
 

@@ -1,5 +1,6 @@
 import type { BaseWindow, BrowserWindow, MenuItemConstructorOptions, WebContents } from "electron";
 import type { Atom } from "jotai/vanilla";
+import { getIsolatedPopups } from "../../hostedPages/popups/isolatedPopups.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { openDialogAtom } from "../../rootWindow/overlay/openDialog.shared.ts";
@@ -60,10 +61,10 @@ export function getRootWindowForMenuAction(): BrowserWindow | undefined {
   return window;
 }
 
-/** Returns the window if it is a popup or sign-in window, which belong to the root window. */
-export function findChildOfRootWindow(window: BaseWindow | undefined): BrowserWindow | undefined {
-  const children = getUsableRootWindow()?.getChildWindows();
-  return children?.find((child) => child === window);
+/** Returns the window if it is a popup of a workspace, or a sign-in window, which is a child of the root window. */
+export function findPopup(window: BaseWindow | undefined): BrowserWindow | undefined {
+  const children = getUsableRootWindow()?.getChildWindows() ?? [];
+  return [...children, ...getIsolatedPopups()].find((popup) => popup === window);
 }
 
 /** Runs a menu item's action, and logs `warning` if it throws or rejects. */
@@ -96,7 +97,7 @@ export function onFocusedPage(
   actInPopup?: (page: WebContents) => unknown,
 ): NonNullable<MenuEntry["click"]> {
   return (_item, focusedWindow) => {
-    const popup = findChildOfRootWindow(focusedWindow);
+    const popup = findPopup(focusedWindow);
     if (popup) void runMenuAction(() => actInPopup?.(popup.webContents));
     else revealing(action)();
   };

@@ -20,13 +20,7 @@ import {
   getWebContentsByServerReference,
   getWebContentsByServerUrl,
 } from "../../workspaceContents/workspaceContents.ts";
-import {
-  findChildOfRootWindow,
-  getRootWindowForMenuAction,
-  getUsableRootWindow,
-  isMac,
-  logger,
-} from "./menuItems.ts";
+import { findPopup, getRootWindowForMenuAction, getUsableRootWindow, isMac, logger } from "./menuItems.ts";
 
 export function getSelectedServer(): Server | undefined {
   const reference = getWorkspaceReference();
@@ -81,7 +75,7 @@ export async function closeTabOrWindow(
 ): Promise<void> {
   // The macOS menu bar serves every window of the app, so the command may be meant for another one.
   if (isMac() && focusedWindow !== getUsableRootWindow()) {
-    findChildOfRootWindow(focusedWindow)?.close();
+    findPopup(focusedWindow)?.close();
     return;
   }
   const window = getRootWindowForMenuAction();
