@@ -21,7 +21,7 @@ export async function openSettingsFromBlockedCard(
   const { automation, waitFor } = application;
   const { readCards, answerCard } = createCardDriver(application);
   await automation.notifications.setFailure("Notifications are not allowed for this application");
-  // The page may have used up its allowance, and the card's page may start too slowly.
+  // The page may have used up its allowance.
   await waitFor("the card", async () => {
     await playground.click("notify-plain");
     return (await readCards()).length > 0;

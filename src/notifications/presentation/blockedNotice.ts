@@ -6,7 +6,7 @@ const logger = createLogger("notifications");
 
 const BLOCKED_NOTICE_LIFETIME_MS = 30_000;
 
-async function showBlockedCard(onUnavailable: () => void): Promise<void> {
+async function showBlockedCard(): Promise<void> {
   const { showNativeCard } = await import("../cards/nativeCards.ts");
   showNativeCard({
     kind: "info",
@@ -20,25 +20,19 @@ async function showBlockedCard(onUnavailable: () => void): Promise<void> {
     expiresAt: Date.now() + BLOCKED_NOTICE_LIFETIME_MS,
     onAction(outcome) {
       if (outcome === "primary") void openNotificationSettings();
-      if (outcome === "unavailable") onUnavailable();
     },
   });
 }
 
-/** Returns a function that tells the user, once, that the OS does not show Zorbel's notifications. */
+/** Returns a function that tells the user that the OS does not show Zorbel's notifications. It tries only once. */
 export function createBlockedNotice(): (error: string) => void {
-  let isShown = false;
+  let isNoticed = false;
   return (error) => {
-    if (isShown || !hasNotificationSettingsPane()) return;
-    isShown = true;
+    if (isNoticed || !hasNotificationSettingsPane()) return;
+    isNoticed = true;
     logger.error("The OS refused to show a Zorbel notification", { platform: process.platform, error });
-    // The card's window may fail to open, or start too slowly. The next notification tries again.
-    const forget = () => {
-      isShown = false;
-    };
-    showBlockedCard(forget).catch((failure) => {
-      forget();
-      logger.error("Failed to show the blocked-notifications card", failure);
-    });
+    showBlockedCard().catch((failure) =>
+      logger.error("Failed to show the blocked-notifications card", failure),
+    );
   };
 }
