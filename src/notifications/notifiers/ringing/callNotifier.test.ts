@@ -6,6 +6,7 @@ import {
   fakeNotifierNetwork,
   TARGET,
 } from "../../../testing/notifications/testNotifierNetwork.ts";
+import { hang } from "../../../testing/testFetch.ts";
 import { buildLiveCallUrl, CallNotifier } from "./callNotifier.ts";
 
 const callId = (number: number) => `${String(number).padStart(8, "0")}-0000-4000-8000-000000000000`;
@@ -18,10 +19,13 @@ function startCalls(t: TestContext) {
     lease: { lease_ms: 6000 } as object,
     applied: true,
     isDown: false,
+    isSilent: false,
     /** Runs once the next answer to a call has been carried out. The response is then lost. */
     loseResponse: undefined as (() => void) | undefined,
   };
-  const network = fakeNotifierNetwork(t, ({ url }) => {
+  const network = fakeNotifierNetwork(t, (request) => {
+    const { url } = request;
+    if (service.isSilent) return hang(request);
     if (service.isDown) throw new Error("net::ERR_CONNECTION_RESET");
     if (url.endsWith("/ringtone")) return service.lease;
     if (!url.includes("/call/active")) {
@@ -329,24 +333,21 @@ test("an accept whose response was lost opens the call, unless another device to
   }
 });
 
-test("declines a call again instead of ringing if the service has not received it", async (t) => {
-  const { ring, calls, service, takeAnswers, takeRings, advance } = startCalls(t);
+test("repeats neither an accept that times out nor a decline", async (t) => {
+  const { ring, calls, service, takeAnswers, advance } = startCalls(t);
   await ring(1);
+  takeAnswers();
+  service.isSilent = true;
+  const outcome = calls.accept(calls.currentRing!);
+  await advance(10_000);
+  assert.equal(await outcome, "failed");
+  service.isSilent = false;
   service.isDown = true;
   await calls.decline(calls.currentRing!);
-  service.isDown = false;
-  takeRings();
-  takeAnswers();
-  service.incoming = { meeting_hash: "m", call_id: callId(1), call_order: 1 };
-  service.snapshot = { generation: "a", revision: 1 };
-  assert.equal(await calls.reconcile(), true);
-  await advance();
-  assert.deepEqual(
-    [takeRings(), takeAnswers()[1], calls.currentRing],
-    [[], ["m/call/v2/decline", callId(1)], undefined],
-  );
-  await ring(2);
-  assert.deepEqual(takeRings(), [callId(2)]);
+  assert.deepEqual(takeAnswers(), [
+    ["m/call/v2/accept", callId(1)],
+    ["m/call/v2/decline", callId(1)],
+  ]);
 });
 
 test("builds the URL that joins a call", () => {

@@ -4,6 +4,7 @@ import { BackgroundTimer } from "../../../lang/backgroundTimer.ts";
 import { getErrorMessage } from "../../../lang/errors.shared.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
+import { getPalvixApiErrorStatus } from "../../../palvix/api/apiErrors.shared.ts";
 import { type NotifierLog, type NotifierRequestOptions, requestNotifierData } from "../notifierRequests.ts";
 import type { NotifierTarget, TokenSource } from "../notifierTarget.ts";
 import { AudibleRinger, type RingerOptions } from "./audibleRinger.ts";
@@ -79,8 +80,6 @@ export class CallNotifier {
   #userId: number | undefined;
   #ringer: AudibleRinger | undefined;
   #quietRing: IncomingCallState | undefined;
-  /** The call that the user declined last. The service may not have received that. */
-  #declinedRing: IncomingCallState | undefined;
   #snapshotInFlight: Promise<boolean> | undefined;
   #isSnapshotWanted = false;
 
@@ -136,7 +135,7 @@ export class CallNotifier {
     const epoch = this.#ringEpoch;
     this.silence(ring);
     try {
-      const data = await this.#postAnswer(ring, "accept", { answer_device: ANSWER_DEVICE });
+      const data = await this.#postAccept(ring);
       if (this.#ringEpoch !== epoch) return "superseded";
       this.clear(ring);
       return isRecord(data) && data.applied === true ? "answered" : "ended";
@@ -153,8 +152,11 @@ export class CallNotifier {
 
   async decline(ring: IncomingCallState): Promise<void> {
     if (this.#isStopped || !this.clear(ring)) return;
-    this.#declinedRing = ring;
-    await this.#sendDecline(ring);
+    try {
+      await this.#postAnswer(ring, "decline");
+    } catch (error) {
+      this.#log.warn("Workspace notifier call decline failed", { error: getErrorMessage(error) });
+    }
   }
 
   /** Handles a frame whose type starts with "meeting:ring". */
@@ -216,43 +218,30 @@ export class CallNotifier {
     return requestNotifierData(this.#target, this.#getToken, path, { method: "POST", body });
   }
 
+  #postAnswer(ring: IncomingCallState, answer: "accept" | "decline", device?: object): Promise<unknown> {
+    const { call_id } = ring;
+    return call_id ? this.#post(ring, `v2/${answer}`, { call_id, ...device }) : this.#post(ring, answer);
+  }
+
   /**
-   * Sends the answer once more if that fails, because the service may have carried it out and only the response
-   * was lost. "meeting:ring:accepted" does not say which device took the call, but the service compares
+   * Sends the answer once more if the connection breaks, because the service may have carried it out and only the
+   * response was lost. "meeting:ring:accepted" does not say which device took the call, but the service compares
    * `answer_device`. Without a call id, the second answer could reach the next call.
    */
-  async #postAnswer(
-    ring: IncomingCallState,
-    answer: "accept" | "decline",
-    device?: object,
-  ): Promise<unknown> {
-    const { call_id } = ring;
-    if (!call_id) return this.#post(ring, answer);
+  async #postAccept(ring: IncomingCallState): Promise<unknown> {
     const epoch = this.#ringEpoch;
-    const send = () => this.#post(ring, `v2/${answer}`, { call_id, ...device });
+    const send = () => this.#postAnswer(ring, "accept", { answer_device: ANSWER_DEVICE });
     try {
       return await send();
     } catch (error) {
-      if (this.#isStopped || this.#ringEpoch !== epoch) throw error;
+      // A refusal and a timeout have a status.
+      const isConnectionBroken = getPalvixApiErrorStatus(error) === undefined;
+      if (!isConnectionBroken || !ring.call_id || this.#isStopped || this.#ringEpoch !== epoch) throw error;
       return send();
     }
   }
 
-  async #sendDecline(ring: IncomingCallState): Promise<void> {
-    try {
-      await this.#postAnswer(ring, "decline");
-    } catch (error) {
-      this.#log.warn("Workspace notifier call decline failed", { error: getErrorMessage(error) });
-    }
-  }
-
   #setRing(next: IncomingCallState | undefined): void {
-    if (next && this.#declinedRing && sameRing(next, this.#declinedRing)) {
-      // The decline was lost, and the caller is still waiting.
-      void this.#sendDecline(next);
-      this.#setRing(undefined);
-      return;
-    }
     const previous = this.#ring;
     this.#ring = next;
     const isSame = previous && next && sameRing(previous, next);
