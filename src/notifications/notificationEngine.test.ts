@@ -265,13 +265,28 @@ test("a click leads back to the meeting that the user is in, and does not load i
   assert.deepEqual([readTabs(), tabNavigation.getWaitingUrls().includes(url)], [["call*", "notes"], false]);
 });
 
-test("a click shows the tab that notified although its idle page was discarded", async (t) => {
-  const { notify, page } = createTestNotifications(t, { tabs: ["notes", "boards*"] });
-  await notify({});
-  page.destroy();
-  forgetPage(page.id);
-  shownNotifications.click(shownNotifications.list()[0]!.id);
-  assert.deepEqual(readTabs(), ["notes*", "boards"]);
+test("a click on a message without a target leads to its chat once the page that notified is gone", async (t) => {
+  const returnRoute = { href: `${HERE}chats/7`, isReturnRoute: true };
+  const close = (page: TestPage) => {
+    page.destroy();
+    forgetPage(page.id);
+  };
+  for (const [name, tabs, request, leave, expected] of [
+    ["shown", ["notes", "boards*"], returnRoute, () => {}, "notes"],
+    ["reloaded", ["notes", "boards*"], returnRoute, (page) => page.navigate(), "chats/7"],
+    ["discarded", ["notes", "boards*"], returnRoute, close, "chats/7"],
+    ["discarded without a route", ["notes", "boards*"], {}, close, "chats"],
+    ["discarded chat without a route", ["chats/7", "chats/8*"], {}, close, "chats/7"],
+  ] as [string, string[], object, (page: TestPage) => void, string][]) {
+    await t.test(name, async (t) => {
+      const { notify, page } = createTestNotifications(t, { tabs });
+      await notify(request);
+      leave(page);
+      shownNotifications.click(shownNotifications.list()[0]!.id);
+      const shown = getState().servers[0]!.tabs!.find(({ active }) => active);
+      assert.equal(shown?.url, HERE + expected);
+    });
+  }
 });
 
 test("a reply or a pressed button opens the target if the page is no longer there to handle it", async (t) => {

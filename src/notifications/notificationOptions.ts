@@ -40,6 +40,8 @@ const notificationOptions = once(() => {
     ...notificationFields(),
     actions: z.optional(list(action, NOTIFICATION_LIMITS.actions)),
     data: z.optional(z.custom<unknown>((value) => isNotificationData(value))),
+    /** Set by the bridge if the page gave no target, so that `href` is the chat that it showed. */
+    isReturnRoute: z.optional(z.boolean()),
     // Part of the web's notification options, with no native equivalent.
     badge: textOf(NOTIFICATION_LIMITS.iconUrl),
     image: textOf(NOTIFICATION_LIMITS.iconUrl),

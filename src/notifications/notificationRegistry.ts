@@ -23,6 +23,8 @@ export interface NotificationState {
   iconKey?: string;
   windowsToast?: WindowsToastContent;
   targetUrl?: string;
+  /** True if `targetUrl` only counts once the page is gone, which otherwise opens the target itself. */
+  isReturnRoute?: boolean;
   serverReference?: string;
   onClose?: () => void;
   closeTimeout?: NodeJS.Timeout;

@@ -57,11 +57,18 @@ test("sends only the fields that matter, and refuses what exceeds a limit", asyn
   }
 });
 
-test("a notification without a target gets none from the chat on screen, which may be another one", async () => {
+test("a notification without a target gets the chat on screen as the place to return to", async () => {
   const { Notification, takeCalls } = loadPage({ globals: { location: { href: CHAT } } });
-  new Notification("A");
+  new Notification("A", { isReturnRoute: false });
+  new Notification("B", { data: { path: "/boards" }, isReturnRoute: true });
   await settle();
-  assert.deepEqual(takeCalls(), [[CREATE, { title: "A" }]]);
+  assert.deepEqual(
+    takeCalls().map(([, request]) => request),
+    [
+      { title: "A", href: CHAT, isReturnRoute: true },
+      { title: "B", data: { path: "/boards" } },
+    ],
+  );
 });
 
 test("passes events to listeners and handlers, and 'close' only once", async () => {

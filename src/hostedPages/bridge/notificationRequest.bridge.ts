@@ -9,7 +9,11 @@ import {
   NOTIFICATION_LIMITS,
   notificationFields,
 } from "../../notifications/notificationLimits.shared.ts";
-import { NOTIFICATION_TARGET_URL_KEYS } from "../../notifications/notificationTarget.shared.ts";
+import {
+  NOTIFICATION_TARGET_URL_KEYS,
+  resolveNotificationTargetUrl,
+} from "../../notifications/notificationTarget.shared.ts";
+import { isChatTabUrl } from "../../servers/tabMatching.shared.ts";
 import { getWorkspaceServerUrl } from "./serverUrl.bridge.ts";
 
 /** The options that the main process gets. All others are dropped, but stay readable on the page's object. */
@@ -44,7 +48,15 @@ function resolveIcon(path: string): string {
   return tryParseUrl(path, getWorkspaceServerUrl())?.href ?? path;
 }
 
-type DirectNotificationRequest = z.output<ReturnType<typeof requestFields>>;
+/** Returns the location if it is a chat's, and short enough to send. */
+export function getShownChat(): string | undefined {
+  const { href } = location;
+  return href.length <= NOTIFICATION_LIMITS.route && isChatTabUrl(href) ? href : undefined;
+}
+
+type DirectNotificationRequest = z.output<ReturnType<typeof requestFields>> & {
+  readonly isReturnRoute?: boolean;
+};
 
 /** Returns undefined if the options do not make a valid request. */
 export function buildNotificationRequest(options: unknown): DirectNotificationRequest | undefined {
@@ -52,7 +64,11 @@ export function buildNotificationRequest(options: unknown): DirectNotificationRe
   if (!parsed.success) return undefined;
   const request = { ...omitUndefined(parsed.data) };
   if (request.icon) request.icon = resolveIcon(request.icon);
-  const isWithinLimits =
-    isNotificationIconWithinLimit(request.icon ?? "") && isNotificationWithinLimit(request);
-  return isWithinLimits ? request : undefined;
+  if (!isNotificationIconWithinLimit(request.icon ?? "") || !isNotificationWithinLimit(request)) {
+    return undefined;
+  }
+  const chat = getShownChat();
+  if (!chat || resolveNotificationTargetUrl(chat, request)) return request;
+  const withReturnRoute = { ...request, href: chat, isReturnRoute: true };
+  return isNotificationWithinLimit(withReturnRoute) ? withReturnRoute : request;
 }

@@ -2,12 +2,12 @@ import type { Notification } from "electron";
 import { preserveLaunchIntentDuringQuit } from "../../lifecycle/launchDuringQuit.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
-import { findServerById } from "../../servers/serverIdentity.shared.ts";
+import { findServerById, findServerByReference } from "../../servers/serverIdentity.shared.ts";
 import { isChatTabUrl } from "../../servers/tabMatching.shared.ts";
 import { getKnownServers } from "../../serverView/serverReferences.ts";
-import type { EmitDirectNotificationEvent } from "../directEvents.ts";
-import type { NotificationRegistry } from "../notificationRegistry.ts";
-import { getSourceTabId, type NotificationSource } from "../notificationSource.ts";
+import { type EmitDirectNotificationEvent, findSourceFrame } from "../directEvents.ts";
+import type { NotificationRegistry, NotificationState } from "../notificationRegistry.ts";
+import { getSourceTabId } from "../notificationSource.ts";
 import type { WorkspaceFocus } from "./workspaceFocus.ts";
 
 const logger = createLogger("notifications");
@@ -20,6 +20,11 @@ export interface ListenerContext {
   readonly id: string;
   readonly notification: Notification;
   readonly serverUrl: string | undefined;
+}
+
+function isChatTab(serverReference: string, tabId: string): boolean {
+  const tab = findServerByReference(getKnownServers(), serverReference)?.tabs?.find(({ id }) => id === tabId);
+  return [tab?.url, tab?.originalUrl, tab?.currentUrl].some((url) => url && isChatTabUrl(url));
 }
 
 interface Dependencies {
@@ -40,15 +45,20 @@ export function createClickRouting({ registry, focus, emitDirectNotificationEven
   }
 
   function routeNotificationClick(
-    source: NotificationSource,
+    { source, targetUrl, isReturnRoute }: NotificationState,
     serverReference: string,
-    targetUrl: string | undefined,
   ): void {
-    // Without a target, only the page knows what the notification is about. It opens that in its tab when it
-    // receives the click.
-    if (!targetUrl) focus.focusNotificationSource(source, serverReference);
-    else if (isChatTabUrl(targetUrl)) focus.focusWorkspaceChat(serverReference, { targetUrl });
-    else focus.focusWorkspaceTarget(serverReference, targetUrl);
+    const tabId = getSourceTabId(source);
+    // Without a target, the page itself opens what the notification is about when it receives the click.
+    const isPageThere = findSourceFrame(source) !== undefined;
+    if (targetUrl && !(isReturnRoute && isPageThere)) {
+      if (isChatTabUrl(targetUrl)) focus.focusWorkspaceChat(serverReference, { targetUrl });
+      else focus.focusWorkspaceTarget(serverReference, targetUrl);
+    } else if (isPageThere || !tabId || isChatTab(serverReference, tabId)) {
+      focus.focusNotificationSource(source, serverReference);
+    } else {
+      focus.focusWorkspaceChat(serverReference);
+    }
   }
 
   return {
@@ -75,7 +85,7 @@ export function createClickRouting({ registry, focus, emitDirectNotificationEven
         hasTarget: Boolean(targetUrl),
         hasSourceTab: Boolean(sourceTabId),
       });
-      if (serverReference) routeNotificationClick(source, serverReference, targetUrl);
+      if (serverReference) routeNotificationClick(state, serverReference);
       const delay = sourceTabId ? CLICK_EVENT_DELAY_MS : 0;
       runLater(delay, () => {
         if (!registry.isNotificationUnavailable())

@@ -127,7 +127,8 @@ export class NotificationPresenter {
       windowsToast,
       pendingShow: true,
       // A replacement keeps the earlier notification's route.
-      ...omitUndefined({ targetUrl, serverReference }),
+      ...omitUndefined({ serverReference }),
+      ...(targetUrl && { targetUrl, isReturnRoute: options.isReturnRoute }),
     });
     const mayAlert = () => alerts && shown.claimNotificationSound(serverReference ?? UNATTRIBUTED);
     shown.presentNotification(notification, state, !options.silent && !mayAlert());
@@ -219,7 +220,7 @@ export class NotificationPresenter {
     shown.cancelPendingClose(state);
 
     const targetUrl = resolveNotificationTargetUrl(getSourceServerUrl(resolvedSource), options);
-    state.targetUrl = targetUrl ?? state.targetUrl;
+    if (targetUrl) Object.assign(state, { targetUrl, isReturnRoute: options.isReturnRoute });
     const shownBefore = describePresentation(notification);
     if (options.subtitle !== undefined) {
       const request = { targetUrl: state.targetUrl, subtitle: options.subtitle };

@@ -34,7 +34,7 @@ import { resolveNotificationTargetUrl } from "../notificationTarget.shared.ts";
 const logger = createLogger("notifications");
 
 interface ChatFocusOptions {
-  readonly targetUrl: string;
+  readonly targetUrl?: string;
   /** The tab that must not be used, even if it shows a chat. */
   readonly excludeTabId?: string;
 }
@@ -143,7 +143,7 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     return tabId;
   }
 
-  function focusWorkspaceChat(server: string, { targetUrl, excludeTabId }: ChatFocusOptions): void {
+  function focusWorkspaceChat(server: string, { targetUrl, excludeTabId }: ChatFocusOptions = {}): void {
     if (registry.isNotificationUnavailable()) return;
     const reference = resolveServerSelectionReference(server);
     const known = findServerByReference(getKnownServers(), reference);
@@ -153,7 +153,7 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
       return;
     }
     const chatUrl = buildChatTabUrl(known.url);
-    const destination = resolveSameOriginNotificationTarget(targetUrl, known.url) ?? chatUrl;
+    const destination = (targetUrl && resolveSameOriginNotificationTarget(targetUrl, known.url)) || chatUrl;
     select(reference);
     const tabId = showChatTab(reference, known, { chatUrl, destination, excludeTabId });
     if (destination !== chatUrl) {

@@ -2,9 +2,7 @@ import { answerMainProcessRequests, invokeValidated } from "../../../ipc/workspa
 import { sleep } from "../../../lang/time.shared.ts";
 import { isBoundedString, isRecord } from "../../../lang/values.shared.ts";
 import { reportUnhandledError } from "../../../logging/logger.shared.ts";
-import { NOTIFICATION_LIMITS } from "../../../notifications/notificationLimits.shared.ts";
-import { isChatTabUrl } from "../../../servers/tabMatching.shared.ts";
-import { buildNotificationRequest } from "../notificationRequest.bridge.ts";
+import { buildNotificationRequest, getShownChat } from "../notificationRequest.bridge.ts";
 
 const MAX_TRACKED_WORKSPACE_NOTIFICATIONS = 256;
 const MAX_ID_LENGTH = 4096;
@@ -33,8 +31,8 @@ function readEvent(value: unknown): NotificationEvent {
 async function findOpenedChat(): Promise<{ readonly href: string } | undefined> {
   const givesUpAt = Date.now() + CHAT_CHECK_TIMEOUT_MS;
   for (;;) {
-    const { href } = location;
-    if (href.length <= NOTIFICATION_LIMITS.route && isChatTabUrl(href)) return { href };
+    const href = getShownChat();
+    if (href) return { href };
     if (Date.now() + CHAT_CHECK_INTERVAL_MS > givesUpAt) return undefined;
     await sleep(CHAT_CHECK_INTERVAL_MS);
   }
