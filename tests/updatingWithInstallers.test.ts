@@ -1,9 +1,7 @@
 import assert from "node:assert/strict";
 import fs from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import description from "../package.json" with { type: "json" };
 import { startService } from "../service/service.ts";
 import { type StartOptions, startApplication } from "./support/application.ts";
 import { installBrokenApplication } from "./support/brokenApplication.ts";
@@ -47,40 +45,6 @@ test("on macOS, the native updater must accept the download, and only Restart No
   await user.answer("Later");
   assert.deepEqual(await application.quit(), { code: 0, signal: null });
   assert.equal(countInstalls(), 2);
-});
-
-test("on macOS, a page crash asks for a restart if the app was replaced or moved", async (t) => {
-  const folder = fs.mkdtempSync(join(tmpdir(), "zorbel-bundle-"));
-  t.after(() => fs.rmSync(folder, { recursive: true }));
-  const install = (version: string) =>
-    fs.writeFileSync(
-      join(folder, "Info.plist"),
-      `<dict>\n<key>CFBundleShortVersionString</key>\n<string>${version}</string>\n</dict>`,
-    );
-  const executable = join(folder, "MacOS/Zorbel");
-  fs.mkdirSync(join(folder, "MacOS"));
-  fs.writeFileSync(executable, "");
-  await using application = await startPackaged({
-    platform: "darwin",
-    prepare: [["system", "setExecutablePath", executable]],
-  });
-  const user = createUpdatingUser(application);
-  const crashDialog = async () =>
-    application.automation.pages.crash((await user.waitForDialog(/Install update/)).id);
-  await application.waitForOutput(/initialization completed/);
-  install(description.version);
-  await crashDialog();
-  await application.waitForOutput(/overlay ready.*overlay ready/s);
-  assert.deepEqual(await application.automation.messageBoxes.list(), []);
-
-  install("99.0.0");
-  await crashDialog();
-  assert.equal(await user.answer("Restart"), "Restart Zorbel to finish its update");
-  await application.waitForRelaunch();
-
-  fs.rmSync(executable);
-  await crashDialog();
-  assert.equal(await user.answer("OK"), "Quit Zorbel and open it again");
 });
 
 test("on Windows, ARM64 is offered, a failed installer relaunches, a quit installs silently", async () => {

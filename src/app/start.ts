@@ -51,7 +51,6 @@ import { dock, jumpList, meetingPowerSaveBlocker } from "./os/osIntegrations.ts"
 import { installShutdownOwnership } from "./quit/quit.ts";
 import { setupEarlyMainErrorHandling } from "./recovery/errorHandling.ts";
 import { setupGpuCrashHandler } from "./recovery/gpuRecovery.ts";
-import { watchForReplacedBundle } from "./recovery/replacedBundle.ts";
 import { type StartupTask, scheduleBackgroundStartupTasks } from "./startup/backgroundStartupTasks.ts";
 import { bootstrapState, runStartupSteps, STOP_STARTUP, type StartupStep } from "./startup/bootstrap.ts";
 import { completeLaunchGate } from "./startup/launchGate.ts";
@@ -143,7 +142,6 @@ const showShellAndHandOff: readonly StartupStep[] = [
     name: "transcription clicks",
     run: () => bootstrapState.externalMeetings?.listenForTranscriptionClicks(),
   },
-  { name: "replaced bundle", run: watchForReplacedBundle },
   { name: "dock", run: dock.setUp },
   { name: "jump list", run: jumpList.setUp },
   { name: "application menu", run: () => menuBar.setUp() },

@@ -1,6 +1,5 @@
 import type { WebPreferences } from "electron";
 import { isApplicationRun } from "../../settings.ts";
-import { appEvents } from "../../shell/application/appEvents.ts";
 import { emitSafely } from "../../shell/shellEvents.ts";
 import type { Target } from "../browser/browserProcess.ts";
 import { type DevtoolsSession, ProtocolError } from "../browser/connection.ts";
@@ -171,9 +170,7 @@ export class Page implements PageControl {
     this.devtools.sendAndForget("Page.stopLoading");
     this.reports.reset();
     this.appearance.forgetCaptures();
-    const details = { reason: status, exitCode };
-    emitSafely(this.contents, "render-process-gone", {}, details);
-    emitSafely(appEvents, "render-process-gone", {}, this.contents, details);
+    emitSafely(this.contents, "render-process-gone", {}, { reason: status, exitCode });
   }
 
   /** Runs an editing command such as "copy" or "undo". */

@@ -35,13 +35,6 @@ export const dialog = {
     restart: "Restart",
     later: "Later",
   },
-  replacedBundle: {
-    message: "Restart Zorbel to finish its update",
-    detail:
-      "Zorbel was updated while it was open. Until you restart it, some pages can’t load. Your workspaces reopen after the restart.",
-    restart: "Restart",
-    later: "Later",
-  },
   manualRestart: {
     title: "Restart Zorbel",
     message: "Quit Zorbel and open it again",
