@@ -45,13 +45,6 @@ test("trusts the marker only for the same executable path and version", async (c
   assert.equal(isDesktopAppAuthProtocolRegistered(), true);
 });
 
-test("does not register a scheme again that the package has registered", async () => {
-  app.setAsDefaultProtocolClient("ai.palvix.desktop");
-  assert.equal(await start(), true);
-  assert.equal(register.mock.callCount(), 0);
-  assert.equal(isDesktopAppAuthProtocolRegistered(), true);
-});
-
 test("writes no marker if the OS does not confirm the registration", async () => {
   system.confirmProtocolClients(false);
   await start();

@@ -30,8 +30,8 @@ export function onDeepLinkRegistrationLost(listener: () => void): void {
 }
 
 /**
- * Registers the app's URL scheme. On Linux each protocol client call blocks on a slow external program, so a
- * marker file records a confirmed registration, and later starts defer the check until after `ready`.
+ * Registers the app's URL scheme. On Linux, a marker file records a confirmed registration, and later starts defer
+ * the check until after `ready`.
  */
 export function registerDeepLinkProtocolClient(): void {
   if (!app.isPackaged) {
@@ -43,23 +43,17 @@ export function registerDeepLinkProtocolClient(): void {
     isRegistered = register();
     if (!isRegistered)
       logger.warn("Zorbel could not confirm its deep-link protocol registration", { protocol });
-    else if (process.platform === "linux") writeMarker();
   }
 }
 
-/**
- * On Linux, the package's desktop entry has usually registered the scheme, so ask first.
- * `setAsDefaultProtocolClient` runs xdg-settings, and version 1.1 of that also makes the app the default for HTML
- * files on most desktops.
- */
 function register(): boolean {
-  const isDefault = () => app.isDefaultProtocolClient(protocol);
-  if (process.platform === "linux" && isDefault()) return true;
-  return app.setAsDefaultProtocolClient(protocol) && isDefault();
+  const isConfirmed = app.setAsDefaultProtocolClient(protocol) && app.isDefaultProtocolClient(protocol);
+  if (isConfirmed && process.platform === "linux") writeMarker();
+  return isConfirmed;
 }
 
 function confirmTrustedRegistration(): void {
-  if (register()) return;
+  if (app.isDefaultProtocolClient(protocol) || register()) return;
   logger.warn("Zorbel lost its deep-link protocol registration and could not restore it", { protocol });
   isRegistered = false;
   registrationLostListener?.();

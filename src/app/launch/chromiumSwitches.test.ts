@@ -87,7 +87,7 @@ test("respects switches that were passed on the command line", (context) => {
   assert.equal(chooseDisplayServer(["--ozone-platform=wayland"]), false);
   assert.deepEqual(readBrowserArguments().toSorted(), [
     "--disable-accelerated-2d-canvas",
-    "--disable-features=Translate,HardwareMediaKeyHandling,MediaSessionService,LocalNetworkAccessChecks,ProcessPerSiteUpToMainFrameThreshold",
+    "--disable-features=Translate,HardwareMediaKeyHandling,MediaSessionService,ProcessPerSiteUpToMainFrameThreshold",
     "--disable-gpu",
     "--force-ui-direction=ltr",
     "--password-store=basic",

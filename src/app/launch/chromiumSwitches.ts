@@ -13,9 +13,6 @@ const DISABLED_FEATURES = [
   // With these two, a notification sound would take over the media keys from the user's music.
   "HardwareMediaKeyHandling",
   "MediaSessionService",
-  // With this one, the service's images and sockets would be blocked wherever its hosts have local addresses: on
-  // a server of the user's own network, and behind many VPNs. Pages here cannot ask the user for permission.
-  "LocalNetworkAccessChecks",
   // With this one, the tabs of a workspace would share a process, and ending a page that hangs would also end a
   // call in another tab.
   "ProcessPerSiteUpToMainFrameThreshold",

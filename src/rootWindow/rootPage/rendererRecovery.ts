@@ -34,15 +34,13 @@ export function watchRootRenderer(window: BrowserWindow, relaunchApp: Relaunch):
   };
 
   webContents.on("render-process-gone", (_event, { reason }) => {
-    // A recovery that is still loading the page sees the crash itself, and decides when to try again.
-    if (reason === "clean-exit" || recoveryInFlight) return;
-    // Deferred: Chromium is still tearing down the old process.
-    setImmediate(recoverRootRenderer, window, `render-process-gone:${reason}`, relaunchApp);
+    if (reason !== "clean-exit") recoverRootRenderer(window, `render-process-gone:${reason}`, relaunchApp);
   });
   return watchForHang(webContents, ROOT_WINDOW_UNRESPONSIVE_GRACE_MS, terminate);
 }
 
 function recoverRootRenderer(window: BrowserWindow, reason: string, relaunchApp: Relaunch): void {
+  // A recovery that is still loading the page sees a crash itself, and decides when to try again.
   if (recoveryInFlight || shouldSkipRecovery(window)) return;
   const retry = (nextReason: string, delayMs: number) => {
     setTimeout(() => recoverRootRenderer(window, nextReason, relaunchApp), delayMs).unref();
