@@ -2,9 +2,12 @@
 import "./app/launch/earlyLaunchCapture.ts";
 import { ipcMain, webContents } from "electron";
 import { ACTIVATION_TOKEN } from "./app/launch/launchHardening.ts";
-import { exitWithoutInstanceLock } from "./app/launch/missingInstanceLock.ts";
-import { handleLoadFailure, prepareEarlyStartup } from "./app/launch/prepareEarlyStartup.ts";
-import { recordLockHolder, requestInstanceLock } from "./platform/instanceLock.ts";
+import {
+  exitWithoutInstanceLock,
+  handleLoadFailure,
+  prepareEarlyStartup,
+} from "./app/launch/prepareEarlyStartup.ts";
+import { requestInstanceLock } from "./platform/instanceLock.ts";
 import { installMainRuntime } from "./platform/mainRuntime.ts";
 
 installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebContents() });
@@ -14,7 +17,6 @@ if (prepareEarlyStartup()) {
   // Child processes must not inherit it.
   delete process.env[ACTIVATION_TOKEN];
   if (isFirstInstance) {
-    void recordLockHolder();
     // Imported lazily so that a second instance, which only forwards its arguments, exits quickly.
     void import("./app/start.ts").then(({ start }) => start(), handleLoadFailure);
   } else {

@@ -1,12 +1,11 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { Application, startApplication } from "./support/application.ts";
 
 const STARTED = /initialization completed/;
-const DISABLED_FEATURES =
-  "HardwareMediaKeyHandling,MediaSessionService,LocalNetworkAccessChecks,ProcessPerSiteUpToMainFrameThreshold";
+const DISABLED_FEATURES = "HardwareMediaKeyHandling,MediaSessionService,ProcessPerSiteUpToMainFrameThreshold";
 
 const inProfile = (application: Application, ...names: string[]) =>
   join(application.appData, "Zorbel", ...names);
@@ -133,39 +132,6 @@ test("a development profile that is a symlink or a relative path is refused", as
   await expectRefusal(application.start());
   symlinkSync(application.appData, join(application.appData, "Zorbel (development)"));
   await expectRefusal(application.restart({ environment: {} }));
-});
-
-test("a profile that another computer seems to use is opened only if the user insists", async () => {
-  await using application = new Application({ packaged: true });
-  fillProfile(application, "Preferences");
-  // A process of this computer, which has been renamed, leaves its socket behind. The id is above Linux's maximum.
-  const socket = join(application.appData, "socket");
-  writeFileSync(socket, "");
-  symlinkSync("other-computer-4194305", inProfile(application, "SingletonLock"));
-  symlinkSync(socket, inProfile(application, "SingletonSocket"));
-  const answer = async (button: string) => {
-    const { id } = await application.waitFor("the question", async () =>
-      (await application.automation.messageBoxes.list()).find(({ message }) =>
-        message.startsWith("Zorbel is open on another computer"),
-      ),
-    );
-    await application.automation.messageBoxes.answer(id, { button });
-  };
-  await application.start();
-  await answer("Quit");
-  assert.equal((await application.waitForExit()).code, 1);
-
-  rmSync(socket);
-  await application.restart();
-  await answer("Open Anyway");
-  await application.waitForOutput(STARTED);
-});
-
-test("on Windows, a second start exits silently only if this computer uses the profile", async () => {
-  await using application = await startApplication({ packaged: true, platform: "win32" });
-  assert.equal((await application.startSecondInstance()).code, 0);
-  writeFileSync(inProfile(application, "lockfile-computer"), "OTHER-PC");
-  assert.equal((await application.startSecondInstance()).code, 1);
 });
 
 test("a disk image launch offers to move to Applications, and stays put if a link arrives", async () => {

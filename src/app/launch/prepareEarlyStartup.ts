@@ -4,6 +4,7 @@ import { app, dialog, Menu } from "electron";
 import { startup as startupTexts } from "../../i18n/en/startup.shared.ts";
 import { applyLocalAppSchemeTrust, registerLocalAppScheme } from "../../ipc/localPages.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { isProfileLocked } from "../../platform/instanceLock.ts";
 import { packageJsonInformation } from "../../platform/packageInformation.ts";
 import {
   FORBIDDEN_PACKAGED_SWITCHES,
@@ -39,6 +40,15 @@ export function prepareEarlyStartup(): boolean {
 }
 
 /**
+ * Exits silently if a running instance received this launch. `requestSingleInstanceLock` also returns false if the
+ * lock cannot be created.
+ */
+export function exitWithoutInstanceLock(): void {
+  if (isProfileLocked()) app.exit(0);
+  else refuseProfile();
+}
+
+/**
  * Handles an error thrown while the application module loads. Electron would only warn about it, and leave a
  * process without a window that holds the single-instance lock.
  */
@@ -52,12 +62,12 @@ function applyAppBranding(): void {
   app.setName(packageJsonInformation.productName + suffix);
 }
 
-export function refuseProfile(): false {
+function refuseProfile(): false {
   console.error("Zorbel could not prepare its local profile");
   return refuseStartup(startupTexts.failed.title, startupTexts.failed.profile);
 }
 
-export function refuseStartup(title: string, message: string): false {
+function refuseStartup(title: string, message: string): false {
   const explainAndExit = () => {
     try {
       dialog.showErrorBox(title, message);

@@ -10,14 +10,6 @@ export const startup = {
     title: "Zorbel Couldn’t Start",
     profile:
       "Zorbel could not open its local profile. Check that the profile directory is available and writable, then reopen Zorbel.",
-    profileInUse:
-      "Zorbel is open on another computer that uses the same profile. Quit it there, then reopen Zorbel.",
-    staleLock: {
-      detail:
-        "If Zorbel is not open anywhere else, this computer’s name has probably changed since Zorbel last ended unexpectedly. You can then open it safely.",
-      open: "Open Anyway",
-      quit: "Quit",
-    },
     signInStorage:
       "Zorbel could not finish preparing its sign-in storage. Free disk space and check that your Zorbel profile is writable, then reopen Zorbel.",
     appShell:
