@@ -1,7 +1,6 @@
 // Must be the first import: it listens for deep links, which the OS may deliver at any moment.
 import "./app/launch/earlyLaunchCapture.ts";
 import { ipcMain, webContents } from "electron";
-import { ACTIVATION_TOKEN } from "./app/launch/launchHardening.ts";
 import {
   exitWithoutInstanceLock,
   handleLoadFailure,
@@ -13,10 +12,7 @@ import { installMainRuntime } from "./platform/mainRuntime.ts";
 installMainRuntime({ channels: ipcMain, listPages: () => webContents.getAllWebContents() });
 
 if (prepareEarlyStartup()) {
-  const isFirstInstance = requestInstanceLock();
-  // Child processes must not inherit it.
-  delete process.env[ACTIVATION_TOKEN];
-  if (isFirstInstance) {
+  if (requestInstanceLock()) {
     // Imported lazily so that a second instance, which only forwards its arguments, exits quickly.
     void import("./app/start.ts").then(({ start }) => start(), handleLoadFailure);
   } else {

@@ -195,26 +195,14 @@ for (const [launch, args, environment, explanation] of refusals) {
   });
 }
 
-test("child processes of a packaged build inherit no secrets, and the browser gets the user's own PATH", async () => {
+test("child processes of a packaged build inherit neither secrets nor code-loading variables", async () => {
   const environment = {
     GITHUB_TOKEN: "secret",
     NODE_PATH: "/tmp",
-    EDITOR: "vi",
-    PATH: `/home/ada/bin:${process.env.PATH}`,
     SSH_AUTH_SOCK: "/run/agent",
-    XDG_ACTIVATION_TOKEN: "from-the-launcher",
+    EDITOR: "vi",
   };
   await using application = await startScriptableApplication({ packaged: true, environment });
-  const { automation } = application;
-  assert.equal(await automation.application.readActivationToken(), "from-the-launcher");
-  await (await application.page("index.html")).evaluate(`desktopIpc.invoke("chrome-bar/report-ai-content")`);
-  const { GITHUB_TOKEN, NODE_ENV, PATH, SSH_AUTH_SOCK } =
-    await automation.systemShell.readProgramEnvironment();
-  assert.deepEqual(
-    { GITHUB_TOKEN, NODE_ENV, PATH, SSH_AUTH_SOCK },
-    { GITHUB_TOKEN: undefined, NODE_ENV: undefined, PATH: environment.PATH, SSH_AUTH_SOCK: "/run/agent" },
-  );
-
   await runInMainProcess(
     application,
     `require("node:child_process").execFile("/usr/bin/env", (error, output) => console.log(output + "Env printed."))`,
@@ -222,5 +210,5 @@ test("child processes of a packaged build inherit no secrets, and the browser ge
   await application.waitForOutput(/Env printed\./);
   assert.match(application.output, /^EDITOR=vi$/m);
   assert.match(application.output, /^PATH=\/usr\/local\/sbin:\/usr\/local\/bin:/m);
-  assert.doesNotMatch(application.output, /^(GITHUB_TOKEN|NODE_PATH|SSH_AUTH_SOCK|XDG_ACTIVATION_TOKEN)=/m);
+  assert.doesNotMatch(application.output, /^(GITHUB_TOKEN|NODE_PATH|SSH_AUTH_SOCK)=/m);
 });

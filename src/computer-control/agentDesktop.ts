@@ -5,7 +5,6 @@ import { app } from "electron";
 import { isRecord, tryParseJson } from "../lang/values.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { scrubString } from "../logging/textScrubbing.shared.ts";
-import { getHelperEnvironment } from "../platform/userEnvironment.ts";
 
 const logger = createLogger("computer-control/agent-desktop");
 
@@ -64,7 +63,7 @@ export class AgentDesktop {
     if (epoch !== this.#epoch) throw createStoppedError();
 
     const child = spawn(executable, args, {
-      env: { ...getHelperEnvironment(), AGENT_DESKTOP_HOME: home },
+      env: { ...process.env, AGENT_DESKTOP_HOME: home },
       windowsHide: true,
     });
     this.#running.add(child);

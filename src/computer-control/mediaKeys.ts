@@ -1,7 +1,6 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { getErrorCode } from "../lang/values.shared.ts";
-import { getHelperEnvironment } from "../platform/userEnvironment.ts";
 import { getWindowsSystemToolPath } from "../platform/windowsSystem.ts";
 import type { CommandOf } from "./controlCommands.ts";
 
@@ -52,8 +51,7 @@ function getMediaKeyCommand(control: MediaControl): CommandLine {
 export async function pressMediaKey(control: MediaControl): Promise<void> {
   const [program, ...args] = getMediaKeyCommand(control);
   try {
-    const limits = { timeout: MEDIA_KEY_TIMEOUT_MS, windowsHide: true };
-    await promisify(execFile)(program, args, { ...limits, env: getHelperEnvironment() });
+    await promisify(execFile)(program, args, { timeout: MEDIA_KEY_TIMEOUT_MS, windowsHide: true });
   } catch (error) {
     if (process.platform !== "linux" || getErrorCode(error) !== "ENOENT") throw error;
     throw new Error(`Media control needs ${program} on this Linux system.`);

@@ -2,7 +2,6 @@ import { app } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
 import { requestInstanceLock } from "../platform/instanceLock.ts";
 import { isBundleMoved } from "../platform/movedBundle.ts";
-import { withUserEnvironment } from "../platform/userEnvironment.ts";
 import { findAppImageToRelaunch, startAppImage } from "./appImage.ts";
 import { exitApp } from "./exitApp.ts";
 import { finishQuit } from "./finishQuit.ts";
@@ -136,11 +135,10 @@ async function attemptRelaunch(attempt: Attempt): Promise<boolean> {
     // The new process requests the lock before this one has exited.
     app.releaseSingleInstanceLock();
     attempt.didReleaseSingleInstanceLock = true;
-    await withUserEnvironment(() => startAppImage(appImage, nextArguments));
+    await startAppImage(appImage, nextArguments);
     if (!(await passQuitBarrier(attempt))) return true;
   } else {
-    const args = [...(app.isPackaged ? [] : [app.getAppPath()]), ...nextArguments];
-    await withUserEnvironment(async () => app.relaunch({ args }));
+    app.relaunch({ args: [...(app.isPackaged ? [] : [app.getAppPath()]), ...nextArguments] });
   }
   // Without a quit preparation there is no window yet, and nothing to save.
   if (isQuitPreparationRegistered()) finishQuit();

@@ -1,6 +1,5 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { getHelperEnvironment } from "./userEnvironment.ts";
 
 const CALL_TIMEOUT_MS = 2000;
 
@@ -17,8 +16,7 @@ export async function callDBus(
   ...args: readonly string[]
 ): Promise<string> {
   const call = ["call", `--${bus}`, "--dest", service, "--object-path", path, "--method", method, ...args];
-  const options = { env: getHelperEnvironment(), timeout: CALL_TIMEOUT_MS };
-  const { stdout } = await promisify(execFile)("gdbus", call, options);
+  const { stdout } = await promisify(execFile)("gdbus", call, { timeout: CALL_TIMEOUT_MS });
   return stdout;
 }
 

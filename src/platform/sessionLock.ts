@@ -7,7 +7,6 @@ import type { Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { callDBus, readDBusFlag } from "./dbus.ts";
 import { HelperWatch } from "./nativeHelpers/helperWatch.ts";
-import { getHelperEnvironment } from "./userEnvironment.ts";
 
 /*
  * Electron has no 'lock-screen' event on Linux. There, most desktops tell logind that they are locked, some only
@@ -118,8 +117,7 @@ function watchTool(
   onLine: (line: string) => void,
 ): HelperWatch {
   return new HelperWatch({
-    spawn: async () =>
-      endWithProcess(spawn(tool, await getArguments(), { env: getHelperEnvironment(), stdio: "pipe" })),
+    spawn: async () => endWithProcess(spawn(tool, await getArguments(), { stdio: "pipe" })),
     onLines(lines) {
       for (const line of lines) onLine(line);
     },

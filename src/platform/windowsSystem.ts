@@ -2,7 +2,6 @@ import { type ExecFileOptions, execFile } from "node:child_process";
 import path from "node:path";
 import { app } from "electron";
 import { packagedBuildInformation } from "./packageInformation.ts";
-import { getHelperEnvironment } from "./userEnvironment.ts";
 
 /** The AppUserModelID, which Windows uses to group the app's windows, shortcuts and notifications. */
 export function getAppUserModelId(): string {
@@ -42,7 +41,7 @@ type ToolLimits = ExecFileOptions & Required<Pick<ExecFileOptions, "timeout" | "
 
 /**
  * Runs a system tool and returns its stdout as latin1, which preserves the bytes of the console's code page.
- * Rejects if the tool fails or exceeds its limits. `env` is added to the environment of helper programs.
+ * Rejects if the tool fails or exceeds its limits. `env` is added to this process's environment.
  */
 export function runWindowsSystemTool(
   name: string,
@@ -50,7 +49,7 @@ export function runWindowsSystemTool(
   { env, ...limits }: ToolLimits,
 ): Promise<string> {
   return new Promise((resolve, reject) => {
-    const environment = { ...getHelperEnvironment(), ...env };
+    const environment = { ...process.env, ...env };
     const options = { ...limits, env: environment, encoding: "latin1", windowsHide: true } as const;
     execFile(getWindowsSystemToolPath(name), args, options, (error, output) =>
       error ? reject(error) : resolve(output),

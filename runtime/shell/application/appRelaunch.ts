@@ -14,8 +14,6 @@ const { PATH } = process.env;
 interface Replacement {
   readonly arguments: string[];
   readonly executable: string | undefined;
-  /** The waiting process is started at once, and so inherits the environment of that moment. */
-  readonly environment: NodeJS.ProcessEnv;
 }
 
 const replacements: Replacement[] = [];
@@ -23,11 +21,7 @@ const replacements: Replacement[] = [];
 /** Schedules a new process to start when this one exits. Does not quit. */
 export function relaunch(options: RelaunchOptions = {}): void {
   if (replacements.length === 0) onProcessExit(startReplacements);
-  replacements.push({
-    arguments: options.args ?? process.argv.slice(1),
-    executable: options.execPath,
-    environment: { ...process.env },
-  });
+  replacements.push({ arguments: options.args ?? process.argv.slice(1), executable: options.execPath });
 }
 
 export function readPendingRelaunches(): readonly Replacement[] {
@@ -44,7 +38,7 @@ function startReplacements(): void {
 function start(replacement: Replacement): void {
   const { executable } = replacement;
   if (executable !== undefined && executable !== process.execPath) {
-    spawn(executable, replacement.arguments, { env: replacement.environment, stdio: "inherit" }).unref();
+    spawn(executable, replacement.arguments, { stdio: "inherit" }).unref();
     return;
   }
   const settings = { ...runSettings(), arguments: withoutAppPath(replacement), predecessor: process.pid };
@@ -53,7 +47,7 @@ function start(replacement: Replacement): void {
   spawn(nodeExecutable, [...process.execArgv, launch], {
     stdio: ["inherit", "inherit", "inherit", channel],
     env: {
-      ...replacement.environment,
+      ...process.env,
       ZORBEL_CHROMIUM: findChromium({ ...process.env, PATH }),
       ...COMPILE_CACHE,
       [SETTINGS_VARIABLE]: JSON.stringify(settings),

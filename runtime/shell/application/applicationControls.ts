@@ -9,7 +9,6 @@ import { commandLine, readBrowserArguments } from "./commandLine.ts";
 import { gpuFeatureStatus } from "./gpu.ts";
 import { getName } from "./paths.ts";
 import { isReady } from "./readiness.ts";
-import { readActivationToken } from "./singleInstance.ts";
 
 export const applicationControls = {
   describe: () => ({ name: getName(), platform: runSettings().platform, packaged: runSettings().packaged }),
@@ -17,7 +16,6 @@ export const applicationControls = {
   quit,
   readPendingRelaunches,
   readBrowserArguments,
-  readActivationToken,
   readSwitch: (name: string) => (commandLine.hasSwitch(name) ? commandLine.getSwitchValue(name) : undefined),
 
   /** Simulates a click on the dock icon. */

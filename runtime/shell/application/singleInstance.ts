@@ -12,7 +12,6 @@ interface InstanceMessage {
   readonly argv: string[];
   readonly workingDirectory: string;
   readonly additionalData: unknown;
-  readonly activationToken: string | undefined;
 }
 
 interface Lock {
@@ -21,10 +20,6 @@ interface Lock {
 }
 
 let lock: Lock | undefined;
-let activationToken: string | undefined;
-
-/** Returns the token of the launch that came last, with which Wayland lets a window come to the front. */
-export const readActivationToken = () => activationToken;
 
 /**
  * Uses an OS file lock, which is released however the holder dies. SQLite is the only way to take one from
@@ -32,24 +27,18 @@ export const readActivationToken = () => activationToken;
  */
 export function requestSingleInstanceLock(additionalData: unknown = null): boolean {
   if (lock) return true;
-  activationToken = process.env.XDG_ACTIVATION_TOKEN;
   const userData = createUserDataFolder();
   // Uses Electron's own file names, which the application already preserves when it resets its data.
   const folder = join(userData, "SingletonSocket");
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   } catch {
-    // The profile is not writable, or the name is the link of an instance on another computer.
+    // The profile is not writable.
     return false;
   }
   const file = lockFile(join(userData, process.platform === "win32" ? "lockfile" : "SingletonLock"));
   if (!file) {
-    writeMessage(folder, {
-      argv: process.argv,
-      workingDirectory: process.cwd(),
-      additionalData,
-      activationToken,
-    });
+    writeMessage(folder, { argv: process.argv, workingDirectory: process.cwd(), additionalData });
     return false;
   }
   // Discard messages left for a previous lock holder.
@@ -82,8 +71,7 @@ async function receiveMessages(folder: string): Promise<void> {
   for (const name of names.sort()) {
     const text = readFileSync(join(folder, name), "utf8");
     rmSync(join(folder, name));
-    const { argv, workingDirectory, additionalData, ...message } = JSON.parse(text) as InstanceMessage;
-    activationToken = message.activationToken;
+    const { argv, workingDirectory, additionalData } = JSON.parse(text) as InstanceMessage;
     grantForeground();
     emitVetoable(appEvents, "second-instance", argv, workingDirectory, additionalData);
   }

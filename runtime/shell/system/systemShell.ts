@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Shell } from "electron";
 import { unbuilt } from "../unbuilt.ts";
 
@@ -7,27 +6,18 @@ const openedPaths: string[] = [];
 const revealed: string[] = [];
 let failure: string | undefined;
 let openPathResult = "";
-let programEnvironment: NodeJS.ProcessEnv = {};
 let browser: ((url: string) => unknown) | undefined;
-
-/** The OS starts the program some time after the call, and the program inherits the environment of that moment. */
-async function startProgram(): Promise<void> {
-  await nextTurn();
-  programEnvironment = { ...process.env };
-}
 
 export const shell: Shell = {
   /** Resolves once the URL has been handed to the OS, without waiting for the browser. */
   async openExternal(url) {
     if (!URL.canParse(url)) throw new Error("Invalid URL");
     opened.push(url);
-    await startProgram();
     if (failure !== undefined) throw new Error(failure);
     void browser?.(url);
   },
   async openPath(path) {
     openedPaths.push(path);
-    await startProgram();
     return openPathResult;
   },
   showItemInFolder(path) {
@@ -39,8 +29,6 @@ export const shell: Shell = {
 export const systemShellControls = {
   readOpenedUrls: (): readonly string[] => opened,
   readOpenedPaths: (): readonly string[] => openedPaths,
-  /** Returns the environment of the program that was opened last. */
-  readProgramEnvironment: () => programEnvironment,
   readRevealedPaths: (): readonly string[] => revealed,
   /** Sets a fake default browser, which is called with every URL that is opened. */
   setBrowser(open: ((url: string) => unknown) | undefined) {

@@ -64,7 +64,6 @@ test("removes secrets and code-injection variables from the environment and rese
     OAUTH_CLIENT: "1",
     TOKENIZER_PATH: "1",
     ZORBEL_DEV_BUNDLE: "x",
-    XDG_ACTIVATION_TOKEN: "1",
   });
   sanitizePackagedRuntimeEnvironment(true);
   assert.deepEqual(process.env, {
@@ -72,7 +71,6 @@ test("removes secrets and code-injection variables from the environment and rese
     AUTHOR: "ada",
     OAUTH_CLIENT: "1",
     TOKENIZER_PATH: "1",
-    XDG_ACTIVATION_TOKEN: "1",
     NODE_ENV: "production",
     PATH: "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin",
   });

@@ -1,5 +1,4 @@
 import path from "node:path";
-import { rememberUserEnvironment } from "../../platform/userEnvironment.ts";
 import { resolveTrustedWindowsRoot } from "../../platform/windowsSystem.ts";
 
 /** Switches that weaken web security, the sandbox or the protection against debugging. */
@@ -105,9 +104,6 @@ const UNSAFE_CHILD_ENVIRONMENT_KEYS = [
 const SENSITIVE_ENVIRONMENT_KEY =
   /(?:^|_)(?:API_KEY|APIKEY|AUTH|TOKEN|SECRET|PASSWORD|PRIVATE_KEY|PRIVATEKEY|CREDENTIALS?)(?:_|$)/i;
 
-/** Kept for `requestSingleInstanceLock`: on Wayland, a window comes to the front only with this token. */
-export const ACTIVATION_TOKEN = "XDG_ACTIVATION_TOKEN";
-
 /** Returns a switch's name in lower case, or undefined for a link, a path or any other plain argument. */
 export function getPackagedCommandLineSwitchName(argument: string): string | undefined {
   const mark = process.platform === "win32" ? /^(?:--|-|\/)/ : /^(?:--|-)/;
@@ -144,10 +140,9 @@ export function sanitizePackagedRuntimeEnvironment(packaged: boolean): void {
   if (FORBIDDEN_PACKAGED_ENVIRONMENT_KEYS.some((key) => process.env[key])) {
     throw new Error("Zorbel refused an unsafe packaged sandbox override");
   }
-  rememberUserEnvironment();
   for (const key of UNSAFE_CHILD_ENVIRONMENT_KEYS) delete process.env[key];
   for (const key of Object.keys(process.env)) {
-    if (SENSITIVE_ENVIRONMENT_KEY.test(key) && key !== ACTIVATION_TOKEN) delete process.env[key];
+    if (SENSITIVE_ENVIRONMENT_KEY.test(key)) delete process.env[key];
   }
   delete process.env.ZORBEL_DEV_BUNDLE;
   process.env.NODE_ENV = "production";

@@ -1,7 +1,6 @@
 import { spawn } from "node:child_process";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
-import { getHelperEnvironment } from "../userEnvironment.ts";
 import { HelperWatch } from "./helperWatch.ts";
 import { getWindowsHelperPath } from "./windowsHelper.ts";
 
@@ -20,8 +19,7 @@ export function watchWindowsMicrophoneConsent(onChange: () => void): MicrophoneC
 
   let isReady = false;
   const watch = new HelperWatch({
-    spawn: () =>
-      spawn(helper, ["mic-watch"], { env: getHelperEnvironment(), stdio: "pipe", windowsHide: true }),
+    spawn: () => spawn(helper, ["mic-watch"], { stdio: "pipe", windowsHide: true }),
     onLines: (lines) => {
       if (lines.includes("ready")) isReady = true;
       if (lines.includes("ready") || lines.includes("changed")) onChange();

@@ -5,7 +5,6 @@ import { app } from "electron";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { isRecord, tryParseJson } from "../../lang/values.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
-import { getHelperEnvironment } from "../userEnvironment.ts";
 
 const logger = createLogger("windows-helper");
 
@@ -63,7 +62,6 @@ function run(helper: string, args: readonly string[]): Promise<string> {
   return new Promise((resolve, reject) => {
     const options = {
       encoding: "utf8",
-      env: getHelperEnvironment(),
       killSignal: "SIGKILL",
       maxBuffer: HELPER_MAX_OUTPUT_BYTES,
       timeout: HELPER_TIMEOUT_MS,

@@ -1,6 +1,5 @@
 import { shell } from "electron";
 import { HARD_DENIED_EXTERNAL_PROTOCOLS } from "../../ipc/schemas.shared.ts";
-import { withUserEnvironment } from "../../platform/userEnvironment.ts";
 import { desktopStore } from "../../store/store.shared.ts";
 import { externalProtocolsAtom, setExternalProtocols } from "./workspaceSettings.shared.ts";
 
@@ -24,5 +23,5 @@ export async function openExternal(rawUrl: string): Promise<void> {
   if (isHardDeniedExternalProtocol(url.protocol)) {
     throw new Error(`Blocked unsafe external URL protocol: ${url.protocol}`);
   }
-  await withUserEnvironment(() => shell.openExternal(url.href));
+  await shell.openExternal(url.href);
 }

@@ -2,7 +2,6 @@ import { app, type BrowserWindow, type Point, shell } from "electron";
 import { isMainErrorReportingRestartRequired } from "../../errorReporting/errorReporting.ts";
 import { t } from "../../i18n/translate.shared.ts";
 import { SUPPORT_EMAIL_URL } from "../../palvix/supportMail.ts";
-import { withUserEnvironment } from "../../platform/userEnvironment.ts";
 import { CHROME_BAR_HEIGHT } from "../../rootWindow/chromeBar.shared.ts";
 import { focusNextPart } from "../../rootWindow/pageFocus.ts";
 import { openWorkspaceFindBar } from "../../serverView/findBar/findInPage.ts";
@@ -145,7 +144,7 @@ function createToolsMenu(): MenuEntry {
 
 function openFolder(folder: "userData" | "downloads", name: string): Promise<void> {
   return runMenuAction(async () => {
-    const failure = await withUserEnvironment(() => shell.openPath(app.getPath(folder)));
+    const failure = await shell.openPath(app.getPath(folder));
     if (failure) throw new Error(failure);
   }, `Could not open the ${name} folder`);
 }
