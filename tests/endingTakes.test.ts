@@ -156,9 +156,6 @@ test("a take goes on if the user says so, and ends if nobody answers", async () 
   await zorbel.waitForQuestion();
   await answerCard("Still transcribing?", "Keep going");
   await zorbel.waitForQuestion();
-  const [tray] = await application.automation.tray.list();
-  await createMenuDriver(application, { tray: tray!.id }).pick("keepTranscribing");
-  await zorbel.waitForQuestion();
   await passTime(2 * MS_PER_MINUTE);
   await waitForEnd();
   await waitForCard("Transcription stopped: no one answered");

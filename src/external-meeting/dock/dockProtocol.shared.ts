@@ -10,10 +10,7 @@ export const DOCK_LEVEL_CHANNEL = "transcription-dock/level";
 export const DOCK_LINES_CHANNEL = "transcription-dock/lines";
 export const DOCK_LAYOUT_CHANNEL = "transcription-dock/layout";
 
-/** The dock has no button for "keep-going", which is in the menus. */
-type DockCommand = Exclude<TranscriptionIndicatorCommand, "keep-going">;
-
-export const DOCK_COMMANDS: readonly DockCommand[] = ["open", "pause", "resume", "stop"];
+export const DOCK_COMMANDS: readonly TranscriptionIndicatorCommand[] = ["open", "pause", "resume", "stop"];
 
 export interface DockLayout {
   /** True while the transcript panel is open beside the pill. */
@@ -30,7 +27,7 @@ export interface TranscriptionDockApi {
   onLevel(listener: (litDots: number) => void): Undo;
   onLines(listener: (lines: readonly TranscriptLine[]) => void): Undo;
   onLayout(listener: (layout: DockLayout) => void): Undo;
-  sendCommand(command: DockCommand): void;
+  sendCommand(command: TranscriptionIndicatorCommand): void;
   setHover(isHovered: boolean): void;
   /** Moves the pill's top to this y position on the screen. */
   moveTo(screenY: number): void;

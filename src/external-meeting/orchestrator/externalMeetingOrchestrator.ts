@@ -216,14 +216,10 @@ export class ExternalMeetingOrchestrator {
   #followCommand(command: TranscriptionIndicatorCommand): void {
     const logFailure = (error: unknown) => logger.error(`Failed to ${command} from the capture pill:`, error);
     const { running } = this.#takes;
-    if (command === "stop") {
-      this.stopTranscription("pill-stop-click").catch(logFailure);
-      return;
-    }
-    running?.endDetection.keepGoing();
-    if (command === "pause") running?.pause.pauseTranscription().catch(logFailure);
+    if (command === "stop") this.stopTranscription("pill-stop-click").catch(logFailure);
+    else if (command === "pause") running?.pause.pauseTranscription().catch(logFailure);
     else if (command === "resume") running?.pause.resumeTranscription().catch(logFailure);
-    else if (command === "open") openCurrentMeeting(running);
+    else openCurrentMeeting(running);
   }
 
   #suspendForSystem(reason: SystemInterruption): void {

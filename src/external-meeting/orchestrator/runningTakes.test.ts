@@ -128,16 +128,17 @@ for (const { name, start, act, card } of ends) {
   });
 }
 
-for (const command of ["pause", "open", "keep-going"] as const) {
-  test(`the command "${command}" answers the question whether a take should go on`, async (t) => {
+for (const command of ["pause", "open"] as const) {
+  test(`the command "${command}" doesn't answer the question whether a take should go on`, async (t) => {
     const zorbel = await startTestTranscriber(t);
     zorbel.orchestrator.start();
     await zorbel.startStreaming();
     await talk(zorbel, 6 * MINUTE, "mic");
-    assert.deepEqual(zorbel.readCards(), [ASK_IDLE]);
     zorbel.command(command);
-    await talk(zorbel, 7 * MINUTE, "mic");
-    assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["streaming", []]);
+    await zorbel.advance();
+    assert.deepEqual(zorbel.readCards(), [ASK_IDLE]);
+    await talk(zorbel, 2 * MINUTE, "mic");
+    assert.match(zorbel.readCards().join(), /^Transcription stopped: no one answered/);
   });
 }
 
@@ -431,19 +432,6 @@ test("offers a take back that has ended because the screen was locked for too lo
   ]);
   await zorbel.answerCard("primary");
   assert.equal(zorbel.readState().status, "streaming");
-});
-
-test("a take that a screen lock has paused does not end because its question expires", async (t) => {
-  const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
-  zorbel.orchestrator.start();
-  await zorbel.startStreaming();
-  await talk(zorbel, 6 * MINUTE, "mic");
-  assert.deepEqual(zorbel.readCards(), [ASK_IDLE]);
-  lock();
-  await zorbel.advance(3 * MINUTE);
-  unlock();
-  await zorbel.advance();
-  assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["streaming", []]);
 });
 
 for (const isLockedUntilStreaming of [true, false]) {

@@ -73,7 +73,6 @@ export const menus = {
   meetingDetectionSettings: "Transcribe Settings…",
   transcribeMeeting: "Transcribe This Meeting",
   transcribeDetected: "Transcribe {{- appName}}",
-  keepTranscribing: "Keep Transcribing",
   stopTranscribing: "Stop Transcribing",
   pauseTranscribing: "Pause Transcribing",
   resumeTranscribing: "Resume Transcribing",

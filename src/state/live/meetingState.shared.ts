@@ -35,9 +35,6 @@ export const setExternalMeeting = syncAtomFromMain(externalMeetingAtom, "externa
 export const externalMeetingStatusAtom = atom((get) => get(externalMeetingAtom).status);
 export const externalMeetingPausedAtAtom = atom((get) => get(externalMeetingAtom).pausedAt);
 
-/** True while a card asks whether the transcription should go on. Without an answer, it soon ends. */
-export const isStillTranscribingAskedAtom = atom(false);
-
 export function isExternalTranscriptionLive(status: ExternalMeetingStatus): boolean {
   return status === "accepted" || status === "creating" || status === "capturing" || status === "streaming";
 }

@@ -12,7 +12,7 @@ export interface TranscriptionIndicatorState {
   readonly pausedTotalMs: number;
 }
 
-export type TranscriptionIndicatorCommand = "open" | "pause" | "resume" | "stop" | "keep-going";
+export type TranscriptionIndicatorCommand = "open" | "pause" | "resume" | "stop";
 
 export interface TranscriptLine {
   readonly id: number;

@@ -1,11 +1,7 @@
 import { app } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { supportsExternalMeetingTranscription } from "../../platform/meetingSupport.shared.ts";
-import {
-  externalMeetingAtom,
-  isExternalTranscriptionLive,
-  isStillTranscribingAskedAtom,
-} from "../../state/live/meetingState.shared.ts";
+import { externalMeetingAtom, isExternalTranscriptionLive } from "../../state/live/meetingState.shared.ts";
 import { emitTranscriptionIndicatorCommand } from "../../state/live/transcriptionIndicator.ts";
 import {
   EXTERNAL_MEETING_SETTINGS_DIALOG_OPENED,
@@ -124,18 +120,13 @@ export function createLiveTranscriptionItems(stopAccelerator?: string): MenuEntr
   if (!isExternalTranscriptionLive(status)) return undefined;
   const isPaused = pausedAt !== null;
   return [
-    // The card that asks can't be reached by keyboard, and neither can the dock, which has the "pause" button too.
-    ...onlyIf(desktopStore.get(isStillTranscribingAskedAtom), {
-      id: "keepTranscribing",
-      label: t("menus.keepTranscribing"),
-      click: () => emitTranscriptionIndicatorCommand("keep-going"),
-    }),
     {
       id: "stopTranscribing",
       label: t("menus.stopTranscribing"),
       accelerator: stopAccelerator,
       click: () => dispatch({ type: EXTERNAL_TRANSCRIPTION_STOP_CLICKED }),
     },
+    // The transcription dock has this button too, but can't be reached by keyboard.
     ...onlyIf(status === "streaming", {
       id: "pauseTranscribing",
       label: t(isPaused ? "menus.resumeTranscribing" : "menus.pauseTranscribing"),

@@ -6,7 +6,6 @@ import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import {
   externalMeetingPausedAtAtom,
   externalMeetingStatusAtom,
-  isStillTranscribingAskedAtom,
 } from "../../state/live/meetingState.shared.ts";
 import {
   isUpdateCheckAvailableAtom,
@@ -35,7 +34,6 @@ const MENU_ATOMS: readonly Atom<unknown>[] = [
   externalMeetingStatusAtom,
   isEachUpdatesSettingConfigurableAtom,
   isFullScreenAtom,
-  isStillTranscribingAskedAtom,
   isUpdateCheckAvailableAtom,
   openDialogAtom,
   settings.isDeveloperModeEnabledAtom,

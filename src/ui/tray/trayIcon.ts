@@ -12,7 +12,7 @@ import {
   getRecordingClipTake,
   subscribeNativeScreenSharingState,
 } from "../../state/live/captureState.ts";
-import { externalMeetingAtom, isStillTranscribingAskedAtom } from "../../state/live/meetingState.shared.ts";
+import { externalMeetingAtom } from "../../state/live/meetingState.shared.ts";
 import { updateOperationStatusAtom } from "../../state/live/updateStatus.shared.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { isExternalMeetingDetectionEnabledAtom } from "../../state/settings/externalMeetingSettings.shared.ts";
@@ -154,7 +154,6 @@ function* installWatchers(tray: Tray, control: TrayComputerControl | undefined):
   yield subscribeNativeScreenSharingState(appearance.refresh);
   yield subscribeNativeScreenSharingState(whenChanged(getCaptureMenuKey, menu.rebuild));
   yield desktopStore.sub(externalMeetingAtom, whenChanged(getMeetingKey, refreshAll));
-  yield desktopStore.sub(isStillTranscribingAskedAtom, menu.rebuild);
   if (control) yield control.subscribeStatus(refreshAll);
 
   yield desktopStore.sub(isExternalMeetingDetectionEnabledAtom, menu.rebuild);

@@ -75,11 +75,6 @@ export class EndDetection {
     });
   }
 
-  /** Call when the user does something with the take, which shows that it should go on. */
-  keepGoing(): void {
-    this.#prompt.keepGoing();
-  }
-
   async #poll(): Promise<void> {
     if (this.#isEndPollInFlight) return;
     this.#isEndPollInFlight = true;

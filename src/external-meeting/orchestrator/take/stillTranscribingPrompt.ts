@@ -2,13 +2,7 @@ import { t } from "../../../i18n/translate.shared.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { isCardExpiry } from "../../../notifications/cards/cardExpiry.ts";
-import {
-  actOnNativeCard,
-  type NativeCardHandle,
-  showNativeCard,
-} from "../../../notifications/cards/nativeCards.ts";
-import { isStillTranscribingAskedAtom } from "../../../state/live/meetingState.shared.ts";
-import { desktopStore } from "../../../store/store.shared.ts";
+import { type NativeCardHandle, showNativeCard } from "../../../notifications/cards/nativeCards.ts";
 import type { StopReason } from "./stopReasons.ts";
 import type { Take } from "./take.ts";
 
@@ -58,7 +52,7 @@ export class StillTranscribingPrompt {
   maybeShowManualEndPrompt(reason: keyof typeof SUBTITLES): NativeCardHandle | undefined {
     if (this.isResting || this.#options.take.pausedAt !== null) return undefined;
     const expiresAt = Date.now() + PROMPT_LIFETIME_MS;
-    const card = showNativeCard({
+    this.#manualEndPromptCard = showNativeCard({
       kind: "meeting",
       title: t("nativeCard.stillTranscribing.title"),
       subtitle: t(SUBTITLES[reason]),
@@ -66,34 +60,21 @@ export class StillTranscribingPrompt {
       secondaryLabel: t("nativeCard.stillTranscribing.stop"),
       expiresAt,
       onAction: (outcome) => {
-        this.#setCard(undefined);
+        this.#manualEndPromptCard = undefined;
         this.#options.onAnswer();
-        // Behind a locked screen, which has paused the take, nobody could answer.
-        const isUnanswered = isCardExpiry(outcome, expiresAt) && this.#options.take.pausedAt === null;
         if (outcome === "secondary") this.#stop("idle-prompt-stop");
-        else if (isUnanswered) this.#stop("idle-prompt-expired");
+        else if (isCardExpiry(outcome, expiresAt)) this.#stop("idle-prompt-expired");
         else this.#manualEndPromptSnoozedUntil = performance.now() + MANUAL_END_PROMPT_SNOOZE_MS;
       },
     });
-    this.#setCard(card);
-    return card;
-  }
-
-  /** Answers the question, if it is open, as "Keep going" on the card does. */
-  keepGoing(): void {
-    if (this.#manualEndPromptCard) actOnNativeCard(this.#manualEndPromptCard.id, "primary");
+    return this.#manualEndPromptCard;
   }
 
   /** Takes the question back, unless it is asked on another card by now. */
   dismissManualEndPrompt(card: NativeCardHandle | undefined): void {
     if (!card || card !== this.#manualEndPromptCard) return;
-    this.#setCard(undefined);
+    this.#manualEndPromptCard = undefined;
     card.close();
-  }
-
-  #setCard(card: NativeCardHandle | undefined): void {
-    this.#manualEndPromptCard = card;
-    desktopStore.set(isStillTranscribingAskedAtom, card !== undefined);
   }
 
   #stop(reason: StopReason): void {
