@@ -50,18 +50,18 @@ export function createMeetingDetection(
       isUnattended: isSystemUnattended,
     }),
     /**
-     * Finds the meeting application that is using the microphone, which is `preferred` if that is one of several.
+     * Finds the meeting application that is using the microphone, or with `expected` looks for that one only.
      * "unavailable" where the OS does not report it. Never rejects.
      */
     async detectExternalMeetingStatus(
-      preferred?: ActiveInputProcess,
+      expected?: ActiveInputProcess,
       includeUnknownWindowsApps?: boolean,
     ): Promise<MeetingDetectionStatus> {
       const processes = await listProcesses(includeUnknownWindowsApps);
       if (!processes) return { availability: "unavailable" };
-      const process =
-        processes.find((candidate) => preferred && isSameInputProcess(candidate, preferred)) ??
-        selectBestMeetingProcess(processes);
+      const process = expected
+        ? processes.find((candidate) => isSameInputProcess(candidate, expected))
+        : selectBestMeetingProcess(processes);
       return { availability: "available", meeting: process && detectedMeetingFromProcess(process) };
     },
     getBuiltInMicrophoneInsteadOfBluetooth: createBuiltInMicrophoneChoice(micCheck),

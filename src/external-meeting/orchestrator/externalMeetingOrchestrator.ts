@@ -106,13 +106,8 @@ export class ExternalMeetingOrchestrator {
         if (take && reason === "paused-too-long" && this.#presence.isAway) {
           this.#resumeOffer.rememberResumeCandidate(take, "system-lock");
         }
-        if (reason === "detector-mic-idle") {
-          // The user has left the meeting, so whatever uses the microphone now is used for the next one.
-          detection.appDetector.forgetSource(take?.detectedProcess);
-        } else {
-          detection.appDetector.retainSource(take?.detectedProcess, ANSWERED_SOURCE_RETAIN_MS);
-          detection.appDetector.retainActiveSourcesOnNextPoll(ANSWERED_SOURCE_RETAIN_MS);
-        }
+        detection.appDetector.retainSource(take?.detectedProcess, ANSWERED_SOURCE_RETAIN_MS);
+        detection.appDetector.retainActiveSourcesOnNextPoll(ANSWERED_SOURCE_RETAIN_MS);
         if (take?.startedAt) detection.calendarDetector.markTranscribed(take.startedAt);
       },
       onSettled: () => this.#admission.startDetector(),

@@ -19,13 +19,6 @@ async function startDetecting(...options: Parameters<typeof startTestTranscriber
       await zorbel.advance();
       return readCards();
     },
-    /** The other side can be heard, whichever meeting it belongs to. */
-    async listen(minutes: number): Promise<void> {
-      for (let part = 0; part < minutes * 2; part += 1) {
-        zorbel.capture.callbacks!.onAudioLevel!("system", 0.5);
-        await zorbel.advance(30 * SECOND);
-      }
-    },
   };
 }
 
@@ -97,56 +90,40 @@ test("offers nothing while a take runs, nor what was used in it after the user h
   assert.deepEqual(await zorbel.use("Slack", "Teams"), [ZOOM_CARD.replace("Zoom", "Teams")]);
 });
 
-for (const source of ["application", "calendar"]) {
-  for (const [next, breakMinutes] of [
-    ["Zoom", 1.5],
-    ["Teams", 0],
-  ] as const) {
-    test(`a take offered for the ${source} ends before the next meeting in ${next}, which is offered`, async (t) => {
-      const zorbel = await startDetecting(t);
-      if (source === "calendar") {
-        zorbel.service.calendar = [createEvent("Design round", "zoom")];
-        await zorbel.advance(2 * SECOND);
-      } else await zorbel.use("Zoom");
-      await zorbel.answerCard("primary");
-      await zorbel.use("Zoom");
-      await zorbel.listen(10);
-      await zorbel.use();
-      await zorbel.advance(breakMinutes * MINUTE);
-      await zorbel.use(next);
-      await zorbel.listen(1.5);
-      assert.equal(zorbel.readState().status, "detected");
-      assert.match(zorbel.readCards().at(-1)!, new RegExp(`${next} · Transcribe with Zorbel`));
-    });
-  }
+for (const [breakMinutes, isOffered] of [
+  [1.5, true],
+  [0.5, false],
+] as const) {
+  test(`after a take, its application is ${isOffered ? "" : "not "}offered again after 5 minutes if it made a break of ${breakMinutes}`, async (t) => {
+    const zorbel = await startDetecting(t);
+    await zorbel.use("Zoom");
+    await zorbel.answerCard("primary");
+    await zorbel.use();
+    await zorbel.advance(1.5 * MINUTE);
+    assert.equal(zorbel.readState().status, "idle");
+    await zorbel.use("Zoom");
+    await zorbel.use();
+    await zorbel.advance(breakMinutes * MINUTE);
+    assert.deepEqual(await zorbel.use("Zoom"), []);
+    await zorbel.advance(2.5 * MINUTE);
+    assert.deepEqual(zorbel.readCards(), []);
+    await zorbel.advance(2 * MINUTE);
+    assert.deepEqual(zorbel.readCards(), isOffered ? [ZOOM_CARD] : []);
+  });
 }
 
-test("a take for a calendar meeting that was joined in a browser ends before the next one in Zoom", async (t) => {
+test("a take for a calendar meeting goes on without its application until the user is asked", async (t) => {
   const zorbel = await startDetecting(t);
   zorbel.service.calendar = [createEvent("Design round", "zoom")];
   await zorbel.advance(2 * SECOND);
   await zorbel.answerCard("primary");
-  await zorbel.use("Google Chrome");
-  await zorbel.listen(12);
-  assert.equal(zorbel.readState().status, "streaming");
-  await zorbel.use("Zoom");
-  await zorbel.listen(1.5);
-  assert.equal(zorbel.readState().status, "detected");
-});
-
-test("a take for a calendar meeting goes on if the user comes to it from a browser's meeting", async (t) => {
-  const zorbel = await startDetecting(t);
-  zorbel.service.calendar = [createEvent("Design round", "zoom")];
-  await zorbel.use("Google Chrome");
-  await zorbel.advance(2 * SECOND);
-  await zorbel.answerCard("primary");
-  await zorbel.advance(3 * MINUTE);
   await zorbel.use("Zoom");
   await zorbel.advance(3 * MINUTE);
-  assert.equal(zorbel.readState().status, "streaming");
   await zorbel.use();
-  await zorbel.advance(1.5 * MINUTE);
-  assert.equal(zorbel.readState().status, "idle");
+  await zorbel.advance(4 * MINUTE);
+  assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["streaming", []]);
+  await zorbel.advance(2 * MINUTE);
+  assert.match(zorbel.readCards().join(), /^Still transcribing\?/);
 });
 
 for (const [start, options] of [

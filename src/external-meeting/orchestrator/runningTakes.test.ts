@@ -145,6 +145,7 @@ for (const command of ["pause", "open"] as const) {
 test("goes on without the application while the other side is heard, and asks after 5 minutes", async (t) => {
   const zorbel = await startTestTranscriber(t);
   await zorbel.startStreaming(DETECTED);
+  zorbel.microphoneUsers.use("Teams");
   await talk(zorbel, 4 * MINUTE, "system");
   assert.deepEqual(zorbel.readCards(), []);
   await talk(zorbel, MINUTE + 10 * SECOND, "system");

@@ -2,10 +2,7 @@ import { runEvery } from "../../../lang/backgroundTimer.ts";
 import { MS_PER_HOUR, MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import type { NativeCardHandle } from "../../../notifications/cards/nativeCards.ts";
-import type { DetectedMeeting } from "../../detection/detectedMeeting.ts";
 import type { MeetingDetection } from "../../detection/meetingDetection.ts";
-import { isSameInputProcess } from "../../detection/meetingProcesses.ts";
-import { isBrowserExternalMeetingApp, isKnownExternalMeetingApp } from "../../meetingApps.shared.ts";
 import type { AudioWatch } from "./audioWatch.ts";
 import { StillTranscribingPrompt } from "./stillTranscribingPrompt.ts";
 import { MAX_TAKE_MS, type StopReason } from "./stopReasons.ts";
@@ -16,10 +13,6 @@ const logger = createLogger("external-meeting");
 const MEETING_END_POLL_MS = 10_000;
 const MEETING_END_POLL_MS_MANUAL = 30_000;
 const ABSENCE_ENDS_TAKE_MS = MS_PER_MINUTE;
-/** A shorter use of the microphone may be a dictation or a voice message. */
-const USE_IS_MEETING_MS = MS_PER_MINUTE;
-/** How late a user may join a calendar meeting. An application that is used later is in the next meeting. */
-const MAX_JOIN_DELAY_MS = 10 * MS_PER_MINUTE;
 /** For takes that go on without their application, because the other side is still heard. */
 const ABSENCE_PROMPT_MS = 5 * MS_PER_MINUTE;
 const MANUAL_END_PROMPT_IDLE_MS = 5 * MS_PER_MINUTE;
@@ -33,8 +26,8 @@ interface EndDetectionOptions {
 }
 
 /**
- * Notices that a meeting is over. A take that was offered on a card ends when the meeting's application releases the
- * microphone. For any other, the user is asked once no application has used the microphone for a while.
+ * Notices that a meeting is over. A take that was offered for an application ends when that releases the microphone.
+ * For any other, the user is asked once no application has used the microphone for a while.
  */
 export class EndDetection {
   readonly #options: EndDetectionOptions;
@@ -48,8 +41,6 @@ export class EndDetection {
    */
   #absentSince: number | undefined;
   #absencePromptCard: NativeCardHandle | undefined;
-  /** The application that was using the microphone at the last poll. */
-  #lastUser = { platform: "", since: 0 };
 
   constructor(options: EndDetectionOptions) {
     this.#options = options;
@@ -65,7 +56,7 @@ export class EndDetection {
 
   startEndDetection(): void {
     const { take } = this.#options;
-    const interval = take.startMode === "detected" ? MEETING_END_POLL_MS : MEETING_END_POLL_MS_MANUAL;
+    const interval = take.detectedProcess ? MEETING_END_POLL_MS : MEETING_END_POLL_MS_MANUAL;
     let measuredUntil = performance.now();
     runEvery(interval, take.ended, () => {
       const now = performance.now();
@@ -103,23 +94,16 @@ export class EndDetection {
     if (take.indicatorStatus === "quiet") this.#prompt.maybeShowManualEndPrompt("quiet");
     const { availability, meeting } = await detection.detectExternalMeetingStatus(take.detectedProcess);
     if (take.ended.aborted) return;
-    const lastingMeeting = this.#findLastingMeeting(meeting);
-    // The user may join a calendar meeting late, from another one in a browser, which the take has followed until now.
-    const isJoining = this.#runningMs < MAX_JOIN_DELAY_MS && meeting?.platform === take.meeting?.platform;
-    if (isJoining) this.#followApplication(meeting);
-    const found = meeting?.processIdentity;
-    const isPresent = found && take.detectedProcess && isSameInputProcess(found, take.detectedProcess);
-    if (availability === "unavailable" || isPresent) {
+    if (availability === "unavailable" || meeting) {
       this.#absentSince = undefined;
       this.#prompt.dismissManualEndPrompt(this.#absencePromptCard);
-      if (!isPresent) this.#offerElapsedPrompt();
+      if (!meeting) this.#offerElapsedPrompt();
       return;
     }
     this.#absentSince ??= performance.now();
     const absence = performance.now() - this.#absentSince;
     if (absence < ABSENCE_ENDS_TAKE_MS) return;
-    // If the user is in another application's meeting by now, that is what can be heard.
-    if (audio.isSystemAudioHoldingTake() && !lastingMeeting) {
+    if (audio.isSystemAudioHoldingTake()) {
       if (absence >= ABSENCE_PROMPT_MS)
         this.#absencePromptCard = this.#prompt.maybeShowManualEndPrompt("idle") ?? this.#absencePromptCard;
       return;
@@ -132,11 +116,9 @@ export class EndDetection {
     const { take, detection } = this.#options;
     if (take.pausedAt !== null) this.#absentSince = undefined;
     if (take.pausedAt !== null || this.#prompt.isResting) return;
-    const expected = { pid: 0, name: take.meeting?.platform ?? "" };
     // Any application counts, also one that is no meeting application.
-    const { availability, meeting } = await detection.detectExternalMeetingStatus(expected, true);
+    const { availability, meeting } = await detection.detectExternalMeetingStatus(undefined, true);
     if (take.ended.aborted || take.pausedAt !== null) return;
-    this.#followApplication(this.#findLastingMeeting(meeting));
     if (availability === "unavailable" || meeting) {
       this.#absentSince = undefined;
       if (!meeting) this.#offerElapsedPrompt();
@@ -145,24 +127,6 @@ export class EndDetection {
     this.#absentSince ??= performance.now();
     if (performance.now() - this.#absentSince >= MANUAL_END_PROMPT_IDLE_MS)
       this.#prompt.maybeShowManualEndPrompt("idle");
-  }
-
-  /** Returns what a poll has found if it is a meeting application that has used the microphone for long enough. */
-  #findLastingMeeting(found: DetectedMeeting | undefined): DetectedMeeting | undefined {
-    const platform = found?.platform ?? "";
-    const now = performance.now();
-    if (platform !== this.#lastUser.platform) this.#lastUser = { platform, since: now };
-    const isLasting = now - this.#lastUser.since >= USE_IS_MEETING_MS;
-    return isLasting && isKnownExternalMeetingApp(platform) ? found : undefined;
-  }
-
-  /** Lets the take of a calendar meeting end with the application that the user has joined it in. */
-  #followApplication(found: DetectedMeeting | undefined): void {
-    const { take } = this.#options;
-    if (!found || take.meeting?.source !== "calendar" || take.meeting.platform === "") return;
-    const { platform, processIdentity } = found;
-    if (platform !== take.meeting.platform && !isBrowserExternalMeetingApp(platform)) return;
-    take.meeting = { ...take.meeting, processIdentity };
   }
 
   /** The only question that can be asked where the OS does not report who uses the microphone. */
