@@ -63,6 +63,8 @@ test("a pending sign-in can be copied, opened again, and cancelled with Escape",
   await chooseProvider("google");
   const first = await browser.nextUrl();
   assert.ok(first.startsWith(`https://${DEVELOPMENT_ROOT}/api/v1/oauth/google?`), first);
+  const order = /Finish signing in.*or continue with.*Open browser again.*Cancel.*palvix/s;
+  assert.match(await page.evaluate("document.querySelector('main').innerText"), order);
   await clickButton("Copy sign-in link");
   await waitForText("Sign-in link copied.");
   assert.equal(await automation.clipboard.readText(), first);
@@ -81,10 +83,7 @@ test("a pending sign-in can be copied, opened again, and cancelled with Escape",
   assert.equal(await page.evaluate("document.activeElement.ariaLabel"), "Continue with Google");
 });
 
-test("a failure in the browser shows its reason without moving a button, and a cancellation nothing", async () => {
-  const readButtonTops = () =>
-    page.evaluate(`[...document.querySelectorAll("main button")].map((b) => b.getBoundingClientRect().top)`);
-  const buttonTops = await readButtonTops();
+test("a failure in the browser shows its reason, and a cancellation there shows nothing", async () => {
   for (const [error, expected] of [
     ["oauth_provider_error", /^Zorbel couldn’t complete sign-in with this provider\. Try again\.$/],
     ["access_denied", /^$/],
@@ -93,7 +92,6 @@ test("a failure in the browser shows its reason without moving a button, and a c
     await chooseProvider("microsoft");
     await browser.fail(error);
     assert.match((await readNoticesWhenIdle()).join(), expected);
-    assert.deepEqual(await readButtonTops(), buttonTops);
   }
   await screen.assertAccessibleInBothSchemes();
 });

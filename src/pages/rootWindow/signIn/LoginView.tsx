@@ -106,7 +106,8 @@ export function LoginView() {
           <WelcomeHeader>
             <WelcomeTitle>{t("login.title")}</WelcomeTitle>
           </WelcomeHeader>
-          <ReconnectNotice />
+          <Notices state={state} isOnline={isOnline} />
+          {showHandoff && <HandoffNotice isStalled={isStalled} copyResult={state.copyResult} />}
           <ProviderActions data-has-pending={isPending}>
             {renderProvider("zorbel")}
             <AuthDivider>{t("login.divider")}</AuthDivider>
@@ -116,33 +117,23 @@ export function LoginView() {
               {renderProvider("microsoft")}
             </SocialProviderActions>
           </ProviderActions>
-          {/* Elements that appear and disappear come last, so that no button moves under the pointer. */}
-          <div className="auth-changing-part">
-            <EnvironmentSwitcher environment={environment} isBusy={isBusy} />
-            {isPending && <PendingActions flow={flow} showHandoff={showHandoff} isStalled={isStalled} />}
-            {showHandoff && <HandoffNotice isStalled={isStalled} copyResult={state.copyResult} />}
-            <Notices state={state} isOnline={isOnline} />
-          </div>
+          {isPending && <PendingActions flow={flow} showHandoff={showHandoff} isStalled={isStalled} />}
+          <EnvironmentSwitcher environment={environment} isBusy={isBusy} />
         </AuthPanel>
       </AuthLayout>
     </AuthScreen>
   );
 }
 
-function ReconnectNotice() {
-  const target = useAtomValue(reconnectTargetAtom);
-  return (
-    target && (
-      <StatusNotice tone="warning" role="status">
-        {t("login.reconnectWorkspace", { workspace: getReconnectName(target) })}
-      </StatusNotice>
-    )
-  );
-}
-
 function Notices({ state, isOnline }: { readonly state: SignInState; readonly isOnline: boolean }) {
+  const reconnectTarget = useAtomValue(reconnectTargetAtom);
   return (
     <>
+      {reconnectTarget && (
+        <StatusNotice tone="warning" role="status">
+          {t("login.reconnectWorkspace", { workspace: getReconnectName(reconnectTarget) })}
+        </StatusNotice>
+      )}
       {!isOnline && (
         <StatusNotice tone="warning" role="status">
           {t("error.offline")}

@@ -54,11 +54,8 @@ interface StatusNoticeProps extends ComponentProps<"div"> {
   readonly role: "status" | "alert";
 }
 
-/** Notices are at the end of the sign-in screen, which may be out of view in a small window. */
-const scrollIntoView = (notice: HTMLElement | null) => notice?.scrollIntoView({ block: "nearest" });
-
 export function StatusNotice({ tone, ...attributes }: StatusNoticeProps) {
-  return <Notice ref={scrollIntoView} data-tone={tone} {...attributes} />;
+  return <Notice data-tone={tone} {...attributes} />;
 }
 
 export function BackButton({ label, onClick }: { readonly label: string; onClick(): void }) {
