@@ -150,6 +150,14 @@ test("typing gives the clipboard back, also after a stop, unless the user has co
   takeAgentRequests(profile);
 });
 
+test("clears the clipboard after typing if its old content cannot be written back", async (t) => {
+  await clipboard.writeText("mine");
+  const fail = () => Promise.reject(new Error("Clipboard in use"));
+  const helper = { run: async () => void t.mock.method(clipboard, "write", fail) };
+  await typeText(helper as unknown as AgentDesktop, "secret", () => {});
+  assert.equal(await clipboard.readText(), "");
+});
+
 test("pastes lines with the line breaks of Windows there, and still gives the clipboard back", async (t) => {
   t.mock.property(process, "platform", "win32");
   await clipboard.writeText("mine");

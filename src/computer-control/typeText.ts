@@ -74,6 +74,9 @@ async function tryWriteConcealed(body: string): Promise<boolean> {
 /** Leaves the clipboard alone if the user or another program has replaced its content in the meantime. */
 async function restoreClipboard(saved: ClipboardItem[], body: string): Promise<void> {
   if ((await clipboard.readText()) !== body) return;
-  if (saved.length > 0) await clipboard.write(saved);
-  else clipboard.clear();
+  if (saved.length === 0) return clipboard.clear();
+  await clipboard.write(saved).catch((error) => {
+    clipboard.clear();
+    throw error;
+  });
 }
