@@ -77,9 +77,10 @@ export async function getComputerControlItems(): Promise<ChromeBarMenuItem[]> {
     logger.warn("Failed to read computer-control status:", error);
     return undefined;
   });
-  if (status?.platformSupported === false) return [];
-  const isMac = desktopProcess.platform === "darwin";
   const checked = isEnabled(status);
+  // Without the helper program, the menu is still the place to withdraw the permission.
+  if (status?.platformSupported === false && !checked && !status.active) return [];
+  const isMac = desktopProcess.platform === "darwin";
   const shortcut = getKillSwitchLabel(desktopProcess.platform);
   return [
     SEPARATOR,

@@ -100,13 +100,13 @@ test("the computer-control items name the missing permissions, and report a refu
     [
       "win32",
       "10.0.22621",
-      { platformSupported: true, enabled: true },
+      { platformSupported: false, enabled: true },
       [
         ...["-", "# Computer Control", "Allow Zorbel AI to Control This Computer ✓"],
         "(Ctrl+Alt+Esc stops Zorbel AI at any time)",
       ],
     ],
-    ["linux", "6.1", { ...on, platformSupported: false }, []],
+    ["linux", "6.1", { ...off, platformSupported: false }, []],
   ] as const) {
     simulate(platform, version, { "get-status": status });
     assert.deepEqual(describe(await getComputerControlItems()), expected);
