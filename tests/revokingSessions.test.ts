@@ -8,38 +8,25 @@ import {
   readState,
   waitForAccounts,
 } from "./support/accounts/accounts.ts";
-import { createSystemBrowser } from "./support/accounts/systemBrowser.ts";
 import { SERVERS_OF_BOTH, waitForSyncOfBoth } from "./support/accounts/twoAccounts.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
-import { LARKSPUR } from "./support/workspaces/tabbedWorkspaces.ts";
 
 for (const isLinked of [false, true]) {
-  test(`a ${isLinked ? "linked" : "separate"} account that was revoked elsewhere goes until the next sign-in, and the other stays`, async () => {
-    const application = await startSignedIn({ isLinked }, [LARKSPUR, SERVERS_OF_BOTH[1]!]);
-    const user = createUser(application);
-    await (await user.rootPage()).click(`[aria-label*="Larkspur"]`);
-    const tabs = await user.readTabs();
-    assert.notEqual(tabs, "");
+  test(`a ${isLinked ? "linked" : "separate"} account that was revoked elsewhere goes, and the other stays`, async () => {
+    const application = await startSignedIn({ isLinked }, SERVERS_OF_BOTH);
     await application.quit();
     application.service.authority.revoke(MARA.userHash);
     await application.restart();
     await application.waitForOutput(/initialization completed/);
     await waitForAccounts(application, JONAH);
-    const rootPage = await user.rootPage();
-    await rootPage.waitFor(`document.body.innerText.includes("Sign in to reconnect Larkspur")`);
-    await rootPage.click(`[aria-label*="Tidewater"]`);
+    const user = createUser(application);
+    await (await user.rootPage()).click(`[aria-label*="Tidewater"]`);
     await user.shownPage("Inbox | Tidewater");
-    const readLabels = async () =>
-      (await readState(application)).servers.map(({ subdomain }) => subdomain).join();
-    assert.equal(await readLabels(), "tidewater");
-
-    await pickFromTopBarMenu(application, "Add Another Account");
-    await (await user.rootPage()).click("button[data-provider=google]:enabled");
-    await createSystemBrowser(application).signIn(MARA);
-    await user.shownPage("Larkspur");
-    await user.waitForTabs(tabs);
-    assert.equal(await readLabels(), "larkspur,tidewater");
+    assert.deepEqual(
+      (await readState(application)).servers.map(({ subdomain }) => subdomain),
+      ["tidewater"],
+    );
   });
 }
 

@@ -8,9 +8,8 @@ import { createMenuDriver } from "./support/menus.ts";
 import { watchRootWindow } from "./support/rootWindow.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
-import { TIDEWATER } from "./support/workspaces/tabbedWorkspaces.ts";
 
-const LARKSPUR = WORKSPACE_SERVERS[0]!;
+const [LARKSPUR, TIDEWATER] = [WORKSPACE_SERVERS[0]!, WORKSPACE_SERVERS[1]!];
 
 // The tests share one application: each continues from the state that the previous one leaves.
 const application = await startSignedIn({ setsBadges: true }, [LARKSPUR, TIDEWATER]);
@@ -168,12 +167,11 @@ test("with a tray, Close hides the window, and the tray shows the badge and brin
   await waitForWindow({ visible: true, focused: true });
 });
 
-test("a hidden workspace is restored with its tabs from the Workspaces menu", async () => {
+test("a hidden workspace is restored from the Workspaces menu", async () => {
   const serverId = getServerId(TIDEWATER);
   await pickFromMenuOf(`.workspace-button[title^="${TIDEWATER.workspaceName}"]`, "Hide from Sidebar");
   await menu.pick(`restore:${serverId}`);
   await menu.waitForItem(serverId, { enabled: true });
-  await waitForTabs("chats/models, documents/tide-gauge, settings");
   assert.ok((await menu.list()).every(({ id }) => id !== "hiddenWorkspaces"));
 });
 

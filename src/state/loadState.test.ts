@@ -92,33 +92,6 @@ test("restores all state after a restart, and writes nothing on a start without 
   quit(third);
 });
 
-test("starts on the sign-in screen while the workspace selected last needs a new sign-in", async (t) => {
-  useNewProfile(t);
-  const listWorkspaces = async ({ load }: Zorbel) =>
-    (
-      await load<typeof import("../app/startup/managedServers.ts")>("../app/startup/managedServers.ts")
-    ).setupServers();
-  const first = await start();
-  signIn(first, "ada");
-  signIn(first, "bob");
-  const bobs = first.getState().servers[1]!.id!;
-  first.dispatch({ type: actions.SIDE_BAR_SERVER_SELECTED, payload: bobs });
-  const { rememberWorkspacesOf } = await first.load<typeof import("./settings/removedWorkspaces.shared.ts")>(
-    "../state/settings/removedWorkspaces.shared.ts",
-  );
-  rememberWorkspacesOf("bob");
-  first.dispatch({ type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "bob" } });
-  await listWorkspaces(first);
-  assert.equal(first.desktopStore.get(first.currentViewAtom), "add-new-server");
-  quit(first);
-
-  const second = await start();
-  await listWorkspaces(second);
-  assert.equal(second.desktopStore.get(second.currentViewAtom), "add-new-server");
-  assert.equal(second.desktopStore.get(second.lastSelectedServerUrlAtom), bobs);
-  quit(second);
-});
-
 test("backs up saved state in an unknown format before replacing it", async (t) => {
   const profile = useNewProfile(t);
   await save({ isMenuBarEnabled: false });

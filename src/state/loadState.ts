@@ -23,7 +23,6 @@ import {
   setLastSelectedServerUrl,
 } from "./settings/currentView.shared.ts";
 import { getPackagedSettings, loadUserDataOverriddenSettings } from "./settings/overriddenSettings.ts";
-import { endedSelectionAtom, rememberHiddenWorkspaces } from "./settings/removedWorkspaces.shared.ts";
 import { rootWindowStateAtom, seedPersistedAtoms, setRootWindowState } from "./settings/settings.shared.ts";
 import { keepOneBarVisible, lockOverriddenSettings } from "./settings/settingsPolicy.ts";
 import {
@@ -120,19 +119,17 @@ function mergeSlices(stored: SettingsSource, packaged: SettingsSource): Persista
 
 function restoreSlices({ palvix, servers }: PersistableSlices): void {
   const workspaces = restoreWorkspaces(servers, palvix.rootDomain);
+  restoreSelection(workspaces);
   const moved = withoutRepeatedWorkspaces(workspaces).map((workspace) => workspace.moved);
   dispatch({ type: APP_SETTINGS_LOADED, payload: { palvix, servers: moved } });
-  restoreSelection(workspaces);
 }
 
 function restoreSelection(workspaces: readonly RestoredWorkspace[]): void {
   const view = desktopStore.get(currentViewAtom);
   const url =
     view === "add-new-server" ? undefined : normalizePersistedSelectionReference(workspaces, view.url);
-  const reference = desktopStore.get(lastSelectedServerUrlAtom);
-  const lastSelected = desktopStore.get(endedSelectionAtom)
-    ? reference
-    : (normalizePersistedSelectionReference(workspaces, reference) ?? "");
+  const lastSelected =
+    normalizePersistedSelectionReference(workspaces, desktopStore.get(lastSelectedServerUrlAtom)) ?? "";
   const servers = workspaces.map(({ server }) => server);
   setLastSelectedServerUrl(lastSelected);
   currentViewActions.applySettings(url ? { url } : undefined, servers, lastSelected);
@@ -145,11 +142,10 @@ interface SavingOptions {
 }
 
 /**
- * Call after loading. Keeps the current view in sync with the workspaces, remembers those that the user hides
- * and, if `allowWrites`, saves changes.
+ * Call after loading. Keeps the current view in sync with the workspaces and, if `allowWrites`, saves
+ * changes.
  */
 export function watchAndPersistChanges({ allowWrites, onRepeatedFailure }: SavingOptions): void {
   installCurrentViewWiring();
-  rememberHiddenWorkspaces();
   if (allowWrites) saveEveryChange(onRepeatedFailure);
 }

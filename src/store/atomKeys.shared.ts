@@ -48,7 +48,6 @@ export const PERSISTED_ATOM_KEYS = [
   "isTrayIconEnabled",
   "isUpdatingEnabled",
   "lastSelectedServerUrl",
-  "removedWorkspaces",
   "rootWindowState",
   "skippedUpdateVersion",
   "stagedUpdateVersion",

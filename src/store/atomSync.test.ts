@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, before, mock, test } from "node:test";
 import { atom } from "jotai/vanilla";
-import { noteSignOut } from "../state/settings/removedWorkspaces.shared.ts";
 import * as settings from "../state/settings/settings.shared.ts";
 import { openPage, runtime, settle, type TestPageProcess } from "../testing/testPageProcesses.ts";
 import { markRendererAsTrustedDispatcher } from "./actionBus.ts";
@@ -104,22 +103,6 @@ test("ignores writes from unauthorized pages, and reverts a page's write to a lo
   assert.equal(copy.isShown(), true);
   settings.setIsSideBarEnabled(false);
   assert.equal(isShown(), true);
-});
-
-test("a restricted page never receives the tabs of removed workspaces", async () => {
-  const [overlay, root] = [openTrustedPage(), openTrustedPage()];
-  restrictRendererAtomWrites(overlay.contents, OVERLAY_WRITABLE_ATOM_KEYS);
-  noteSignOut(["mara"]);
-  for (const { bridge } of [overlay, root]) await bridge.invoke("atom-state/removedWorkspaces/initial");
-  const value = { workspaces: [], order: [], signedOutUserHashes: ["mara"] };
-  assert.deepEqual(
-    overlay.received.map((message) => message.value),
-    [undefined],
-  );
-  assert.deepEqual(
-    root.received.map((message) => message.value),
-    [value, value],
-  );
 });
 
 test("broadcasts the final value even if a subscriber changes it or throws", async () => {

@@ -8,10 +8,7 @@ const logger = createLogger("state/sync");
 
 const restrictedWriters = new Map<number, ReadonlySet<string>>();
 
-/** The setting has the titles and URLs of tabs, which a restricted page must not see. */
-const REMOVED_WORKSPACES_CHANNEL = atomChannel("removedWorkspaces");
-
-/** Restricts a trusted page to writing only these settings, and to reading those without workspaces. */
+/** Restricts a trusted page to writing only these settings. */
 export function restrictRendererAtomWrites(contents: WebContents, keys: Iterable<string>): void {
   const { id } = contents;
   if (!restrictedWriters.has(id)) contents.once("destroyed", () => restrictedWriters.delete(id));
@@ -22,18 +19,13 @@ function canRendererWriteAtom(contents: Pick<WebContents, "id">, key: string): b
   return isRendererTrustedDispatcher(contents) && (restrictedWriters.get(contents.id)?.has(key) ?? true);
 }
 
-function canRendererReadAtom(contents: Pick<WebContents, "id">, channel: string): boolean {
-  const isWithheld = restrictedWriters.has(contents.id) && channel.startsWith(REMOVED_WORKSPACES_CHANNEL);
-  return isRendererTrustedDispatcher(contents) && !isWithheld;
-}
-
 function sendToAtomSyncTargets(
   { listPages }: Pick<MainRuntime, "listPages">,
   channel: string,
   value: unknown,
 ): void {
   for (const contents of listPages()) {
-    if (!contents.isDestroyed() && canRendererReadAtom(contents, channel)) contents.send(channel, value);
+    if (!contents.isDestroyed() && isRendererTrustedDispatcher(contents)) contents.send(channel, value);
   }
 }
 
@@ -45,7 +37,7 @@ export function mirrorAtoms(runtime: MainRuntime): void {
     serve({ key, get, set }) {
       const channel = atomChannel(key);
       channels.handle(`${channel}/initial`, ({ sender }) =>
-        canRendererReadAtom(sender, channel) ? get() : undefined,
+        isRendererTrustedDispatcher(sender) ? get() : undefined,
       );
       if (!set) return;
       channels.on(`${channel}/set`, ({ sender }, value: unknown) => {

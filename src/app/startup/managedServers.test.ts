@@ -72,7 +72,7 @@ test("after a quit on the sign-in screen, the workspace used last is shown", asy
   );
 });
 
-test("an administrator's workspace that the user has hidden is not added again, even after a sign-out", async (t) => {
+test("an administrator's workspace stays hidden if it was an account's, even after a sign-out, and otherwise returns", async (t) => {
   const tokens = { accessToken: "access", refreshToken: "refresh", expiresAt: 1 };
   const account = { ...tokens, userHash: "ada", email: "ada@x.example" };
   const serverId = buildPalvixServerId(7, known)!;
@@ -89,12 +89,11 @@ test("an administrator's workspace that the user has hidden is not added again, 
   dispatch({ type: PALVIX_WORKSPACES_LOADED, payload: loaded });
   dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: serverId });
   dispatch({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "ada" } });
-  // No account is a member of this one.
   const foreign = workspaceUrl(WORKSPACES[2]!);
   dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: foreign });
   await start(t, { Hidden: known, Managed: managed, Foreign: foreign }, []);
   assert.deepEqual(
     getState().servers.map(({ url }) => url),
-    [managed],
+    [managed, foreign],
   );
 });

@@ -13,7 +13,6 @@ import {
   findMatchingServer,
   lastSelectedServerUrlAtom,
 } from "../../state/settings/currentView.shared.ts";
-import { endedSelectionAtom } from "../../state/settings/removedWorkspaces.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../store/store.shared.ts";
 
@@ -47,7 +46,7 @@ function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   if (!managed) return;
   const { servers: known, palvix } = getState();
   // The ids outlast a sign-out, unlike `hiddenWorkspaces`.
-  const hiddenUrls = palvix.hiddenWorkspaceIds.map((id) => tryResolvePalvixWorkspaceUrl(id) ?? id);
+  const hiddenUrls = palvix.hiddenWorkspaceIds.map(tryResolvePalvixWorkspaceUrl);
   const { servers, managedChanged } = mergeServers(
     known,
     managed.filter(({ url }) => !hiddenUrls.includes(url)),
@@ -59,9 +58,7 @@ function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   if (managedChanged) announceServers(servers, isAdding ? undefined : getLastUsed(servers));
 }
 
-/** Returns undefined if the service has ended that workspace's session. The sign-in view then asks to reconnect it. */
 function getLastUsed(servers: readonly Server[]): Server | undefined {
-  if (desktopStore.get(endedSelectionAtom)) return undefined;
   return findMatchingServer(servers, desktopStore.get(lastSelectedServerUrlAtom)) ?? servers[0];
 }
 

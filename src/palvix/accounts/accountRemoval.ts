@@ -1,7 +1,6 @@
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { getServerId, getServerPartition } from "../../servers/serverIdentity.shared.ts";
 import { unmountAllForServer, waitForClosingPages } from "../../serverView/views/unmount.ts";
-import { forgetWorkspacesOf } from "../../state/settings/removedWorkspaces.shared.ts";
 import type { ActionPayloads } from "../../store/actionPayloads.shared.ts";
 import { type DesktopAction, PALVIX_ACCOUNT_DISCONNECTED } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
@@ -40,13 +39,13 @@ export function abortAccountWork(userHash: string): void {
 }
 
 /**
- * Clears the account's partitions, including any that `payload` does not list, then removes the account.
- * `beforeRemoval` decides what is kept of its workspaces: nothing, unless the service has ended the session.
+ * Clears the account's partitions, including any that `payload` does not list, then removes the account unless
+ * `assertRemovable` throws.
  */
 export async function removeAccountLocally(
   page: RequestingPage | undefined,
   payload: Disconnection,
-  beforeRemoval: (userHash: string) => void = forgetWorkspacesOf,
+  assertRemovable?: (userHash: string) => void,
 ): Promise<void> {
   const { userHash } = payload;
   const partitions = [...(payload.partitions ?? []), ...getPartitionsOfAccount(userHash)];
@@ -54,7 +53,7 @@ export async function removeAccountLocally(
     clearServerPartitions(getAccountDisconnectPartitions({ partitions, userHash })),
     clearWorkspaceOnboardingSession([userHash]),
   ]);
-  beforeRemoval(userHash);
+  assertRemovable?.(userHash);
   commitSignOut({ type: PALVIX_ACCOUNT_DISCONNECTED, payload }, page);
   forgetRotatedAccessToken(userHash);
 }

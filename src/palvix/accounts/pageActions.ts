@@ -3,7 +3,6 @@ import type { DesktopIpcResult } from "../../ipc/contracts.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { MAX_PALVIX_ACCESS_TOKEN_LENGTH } from "../../palvixProtocol/jsonWebTokens.shared.ts";
 import { assertAccountCanBeRemoved } from "../../state/accountActions.ts";
-import { rememberWorkspacesOf } from "../../state/settings/removedWorkspaces.shared.ts";
 import { findAccount } from "../../store/accounts/accountList.shared.ts";
 import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import {
@@ -103,10 +102,7 @@ async function disconnect(page: RequestingPage, payload: Disconnection): Promise
   assertAccountCanBeRemoved();
   assertNotSigningInAgain(payload.userHash);
   await withAccountWorkStopped(payload.userHash, () =>
-    removeAccountLocally(page, payload, (userHash) => {
-      assertNotSigningInAgain(userHash);
-      rememberWorkspacesOf(userHash);
-    }),
+    removeAccountLocally(page, payload, assertNotSigningInAgain),
   );
   return {
     success: true,

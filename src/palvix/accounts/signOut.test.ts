@@ -3,14 +3,7 @@ import { test } from "node:test";
 import { session } from "electron";
 import { credentialStoreControls } from "../../../runtime/shell/system/safeStorage.ts";
 import { JONAH, MARA } from "../../../service/users.ts";
-import { WORKSPACE_SERVERS } from "../../../service/workspaces.ts";
-import type { Server } from "../../servers/server.shared.ts";
-import { getServerId } from "../../servers/serverIdentity.shared.ts";
-import {
-  PALVIX_ACCOUNT_DISCONNECTED,
-  PALVIX_PENDING_LOGIN_STARTED,
-  SIDE_BAR_REMOVE_SERVER_CLICKED,
-} from "../../store/actions.shared.ts";
+import { PALVIX_ACCOUNT_DISCONNECTED, PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
 import {
   PAGE,
   saveAccounts,
@@ -105,45 +98,6 @@ test("discovery does not bring back a linked account whose revocation is queued 
     ]);
     assert.deepEqual(zorbel.listUsers(), [MARA.userHash]);
   }
-});
-
-test("a removed workspace is remembered on disk until the user signs out of its account", async (t) => {
-  const [ofMara, ofJonah] = WORKSPACE_SERVERS as [Server, Server];
-  const servers = [ofMara, { ...ofJonah, accountUserHash: JONAH.userHash }];
-  const [larkspur, tidewater] = servers.map(getServerId) as [string, string];
-  const zorbel = await startWithAccounts(t, await signInBoth(), servers);
-  const readSaved = () => {
-    zorbel.flushPendingStatePersistence();
-    return zorbel.getPersistedValues().removedWorkspaces;
-  };
-  zorbel.dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: larkspur });
-  const sessionEnd = { type: PALVIX_ACCOUNT_DISCONNECTED, payload: jonah };
-  await zorbel.commitPageAction(PAGE, sessionEnd);
-  assert.partialDeepStrictEqual(readSaved(), {
-    workspaces: [{ id: tidewater, userLoggedIn: false }, { id: larkspur }],
-    order: [larkspur, tidewater],
-  });
-  await zorbel.disconnectAccount(PAGE, mara);
-  assert.partialDeepStrictEqual(readSaved(), { workspaces: [{ id: tidewater }], order: [tidewater] });
-  await zorbel.logoutAllAccounts(PAGE);
-  assert.deepEqual(readSaved(), { workspaces: [], order: [], signedOutUserHashes: [] });
-});
-
-test("a sign-out that fails after the revocation leaves no tabs on disk once its account is removed", async (t) => {
-  const zorbel = await startWithAccounts(t, await signInBoth(), WORKSPACE_SERVERS);
-  const onboarding = session.fromPartition(`persist:zorbel-onboarding-${MARA.userHash}`);
-  const clear = t.mock.method(onboarding, "clearStorageData", () => Promise.reject(new Error("Busy")));
-  await assert.rejects(zorbel.disconnectAccount(PAGE, mara));
-  clear.mock.restore();
-  zorbel.flushPendingStatePersistence();
-  zorbel.end();
-
-  const next = await startAccounts(t);
-  await next.seedWorkspaceCookiesFromPersistedState();
-  assert.deepEqual(next.listUsers(), [JONAH.userHash]);
-  next.flushPendingStatePersistence();
-  const { removedWorkspaces } = next.getPersistedValues();
-  assert.deepEqual(removedWorkspaces, { workspaces: [], order: [], signedOutUserHashes: [] });
 });
 
 test("no single account can be removed while the credential store is locked, or was at launch", async (t) => {

@@ -5,7 +5,6 @@ import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHosts.shared.ts";
 import { assertAccountCanBeRemoved } from "../../state/accountActions.ts";
 import { hasUnreadableSignIns } from "../../state/database/stateRow.ts";
-import { forgetWorkspacesOf, noteSignOut } from "../../state/settings/removedWorkspaces.shared.ts";
 import type { PalvixState } from "../../store/accounts/accounts.shared.ts";
 import { PALVIX_LOGOUT_ALL } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
@@ -74,7 +73,6 @@ export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> 
       clearAllWorkspaceSessions(),
       clearWorkspaceOnboardingSession(getKnownOnboardingUserHashes(getState().palvix)),
     ]);
-    forgetWorkspacesOf();
     commitSignOut({ type: PALVIX_LOGOUT_ALL }, page);
     forgetRotatedAccessToken();
     return { success: true, remoteRevocation };
@@ -96,12 +94,9 @@ async function closeHeldMeetingBeforeRevocation(userHashes: readonly string[] | 
 async function revokeSessions(userHash?: string): Promise<RevocationResult["state"]> {
   const { palvix } = getState();
   const authRoot = getZorbelAuthRootDomainForProductRoot(palvix.rootDomain);
-  const credentials = getCredentialsForRevocation(palvix, userHash);
-  const revocation = queueAndDrainPalvixRevocations(credentials, authRoot);
+  const revocation = queueAndDrainPalvixRevocations(getCredentialsForRevocation(palvix, userHash), authRoot);
   revokeSessionsLeftBySignOut(palvix, userHash);
-  const { state } = await revocation;
-  noteSignOut(credentials.map((credential) => credential.userHash));
-  return state;
+  return (await revocation).state;
 }
 
 /** "credential-rejected" makes the page tell the user that the server session is still active. */

@@ -8,7 +8,6 @@ import { isFiniteNumber } from "./storedValues.shared.ts";
 import "./captureSettings.shared.ts";
 import "./currentView.shared.ts";
 import "./externalMeetingSettings.shared.ts";
-import "./removedWorkspaces.shared.ts";
 import "./updateSettings.shared.ts";
 import "./workspaceSettings.shared.ts";
 

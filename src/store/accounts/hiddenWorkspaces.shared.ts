@@ -53,22 +53,18 @@ function matchesWorkspaceReference(workspace: WorkspaceEntry, reference: string)
   );
 }
 
-/**
- * Hides a workspace that was removed from the side bar, so that neither the next sync nor the administrator's list
- * adds it again. One from that list has no entry until an account that is a member signs in, and is hidden by its URL.
- */
+/** Hides a workspace that was removed from the side bar, so that the next sync does not add it again. */
 export function applyServerRemoved(state: PalvixState, serverReference: string): PalvixState {
   const reference = serializeReference(serverReference);
-  if (!reference) return state;
-  const hidden = state.workspaces.find((workspace) => matchesWorkspaceReference(workspace, reference));
-  const serverId = hidden?.serverId ?? reference;
+  const hidden =
+    reference && state.workspaces.find((workspace) => matchesWorkspaceReference(workspace, reference));
+  if (!hidden) return state;
+  const { serverId } = hidden;
   return {
     ...state,
     hiddenWorkspaceIds: [...new Set([...state.hiddenWorkspaceIds, serverId])],
-    ...(hidden && {
-      workspaces: withoutWorkspace(state.workspaces, serverId),
-      hiddenWorkspaces: keepNewest([...state.hiddenWorkspaces, hidden]),
-    }),
+    workspaces: withoutWorkspace(state.workspaces, serverId),
+    hiddenWorkspaces: keepNewest([...state.hiddenWorkspaces, hidden]),
   };
 }
 

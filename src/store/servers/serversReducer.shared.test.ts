@@ -215,9 +215,6 @@ test("adds a synced workspace once, updates it, and merges it with a server adde
     "palvix:workspace-user:43:acme.palvix.example",
   ]);
   assert.equal(add(state, { url: "ftp://x" }), state);
-
-  const [managed] = add(load({ url: acmeUrl }), { ...acme, tabs: [tab("a", true)] });
-  assert.deepEqual(managed!.tabs, [tab("a", true)], "takes the tabs if the server has never had any");
 });
 
 test("a sync undoes no change to the tabs that it has not seen yet", () => {

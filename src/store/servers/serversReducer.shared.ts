@@ -149,8 +149,7 @@ function getTabsOn(url: string, existing: Server): Server["tabs"] {
 
 /**
  * A workspace that is already in the store keeps its own tabs. Those in the payload are a copy that the root page's
- * sync made: since then the user may have closed or opened a tab. A managed workspace without an account has none
- * yet, and gets those that the account's workspace had.
+ * sync made: since then the user may have closed or opened a tab.
  */
 function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/add-workspace"]): Servers {
   const candidate = tryNormalizeServer(server);
@@ -163,7 +162,7 @@ function reduceAddWorkspace(state: Servers, { server }: ActionPayloads["palvix/a
     ...existing,
     ...candidate,
     title: same ? (candidate.title ?? same.title) : (existing.title ?? candidate.title),
-    tabs: getTabsOn(candidate.url, existing) ?? candidate.tabs,
+    tabs: getTabsOn(candidate.url, existing),
   });
   return merged && !areJsonValuesEqual(existing, merged)
     ? state.with(state.indexOf(existing), merged)

@@ -1,54 +1,24 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { PRODUCTION_ROOT } from "../../../palvixProtocol/serviceHostNames.shared.ts";
-import {
-  currentServerAtom,
-  currentViewAtom,
-  installCurrentViewWiring,
-} from "../../../state/settings/currentView.shared.ts";
-import {
-  rememberHiddenWorkspaces,
-  rememberWorkspacesOf,
-} from "../../../state/settings/removedWorkspaces.shared.ts";
-import {
-  PALVIX_ACCOUNT_DISCONNECTED,
-  SIDE_BAR_REMOVE_SERVER_CLICKED,
-} from "../../../store/actions.shared.ts";
+import { selectLastServer } from "../../../state/settings/currentView.shared.ts";
+import { PALVIX_ACCOUNT_DISCONNECTED } from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../../../store/store.shared.ts";
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
-import { selectWorkspace } from "../pageDispatch.ts";
-import { getReconnectName, reconnectTargetAtom } from "./signInTargets.ts";
+import { reconnectTargetAtom } from "./signInTargets.ts";
 
-const account = (userHash: string) => ({ userHash, accessToken: userHash, email: "", expiresAt: 1 });
-
-test("the sign-in screen replaces a shown workspace whose account's session has ended, and names it", (t) => {
+test("the last selected workspace is to be reconnected while it is listed and has lost its session", (t) => {
   const main = fakeMainProcess(t);
-  t.after(installCurrentViewWiring());
-  t.after(rememberHiddenWorkspaces());
-  const accounts = ["mara", "jonah", "noor"].map((userHash) => ({ ...account(userHash), refreshToken: "" }));
-  const servers = accounts.map(({ userHash }) => ({
-    id: userHash,
-    url: `https://${userHash}.${PRODUCTION_ROOT}/`,
-    title: userHash,
-    workspaceName: `${userHash}’s workspace`,
-    accountUserHash: userHash,
+  const servers = [true, false].map((userLoggedIn) => ({
+    url: `https://${userLoggedIn ? "larkspur" : "tidewater"}.example/`,
+    accountUserHash: "mara",
+    userLoggedIn,
   }));
-  main.setState({ isAuthenticated: true, ...accounts[0], accounts }, servers);
-  const endSession = (userHash: string) => {
-    rememberWorkspacesOf(userHash);
-    dispatch({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash } });
-  };
-
-  selectWorkspace("jonah");
-  endSession("noor");
-  assert.equal(desktopStore.get(currentServerAtom)?.id, "jonah");
-  endSession("jonah");
-  assert.equal(desktopStore.get(currentViewAtom), "add-new-server");
-  assert.equal(getReconnectName(desktopStore.get(reconnectTargetAtom)!), "jonah’s workspace");
-
-  selectWorkspace("mara");
-  assert.equal(desktopStore.get(reconnectTargetAtom), undefined);
-  dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: "mara" });
-  endSession("mara");
-  assert.equal(desktopStore.get(reconnectTargetAtom), undefined, "the user has hidden the workspace");
+  main.setState({}, servers);
+  const findTarget = () => desktopStore.get(reconnectTargetAtom)?.url;
+  selectLastServer(servers[0]!.url);
+  assert.equal(findTarget(), undefined);
+  selectLastServer(servers[1]!.url);
+  assert.equal(findTarget(), servers[1]!.url);
+  dispatch({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "mara" } });
+  assert.equal(findTarget(), undefined);
 });

@@ -3,7 +3,6 @@ import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { findMatchingServer, lastSelectedServerUrlAtom } from "../../../state/settings/currentView.shared.ts";
-import { endedSelectionAtom } from "../../../state/settings/removedWorkspaces.shared.ts";
 import { rootStateAtom } from "../../../store/store.shared.ts";
 import { selectActiveAccountHasServer } from "../workspaceSync/accountWorkspaces.ts";
 
@@ -16,13 +15,9 @@ export const returnServerIdAtom = atom((get) => {
   return server && getServerId(server);
 });
 
-/**
- * The last selected workspace, if it has lost its session and so sent the user to the sign-in screen. It is no longer
- * in the side bar if the service has ended the session of its whole account.
- */
+/** The last selected workspace, if it has lost its session and so sent the user to the sign-in screen. */
 export const reconnectTargetAtom = atom((get) => {
-  const server =
-    findMatchingServer(get(rootStateAtom).servers, get(lastSelectedServerUrlAtom)) ?? get(endedSelectionAtom);
+  const server = findMatchingServer(get(rootStateAtom).servers, get(lastSelectedServerUrlAtom));
   return server?.userLoggedIn === false ? server : undefined;
 });
 

@@ -7,39 +7,26 @@ import {
 } from "../../../state/settings/currentView.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
 import { desktopStore, getState } from "../../../store/store.shared.ts";
-import { returnServerIdAtom } from "../signIn/signInTargets.ts";
 import type { SyncSnapshot } from "./syncSnapshot.ts";
 
 /* Each `choose` function returns the id of the server to select, or undefined to leave the view as it is. */
 
 type Entries = readonly WorkspaceEntry[];
 
-/**
- * Leaves the sign-in screen if the user was sent there by a workspace that is now signed in again, or that the account
- * is no longer a member of.
- */
+/** Leaves the sign-in screen if the user was sent there by a workspace that is now signed in again. */
 export function chooseRestoredSelection(
   snapshot: SyncSnapshot,
   restoredIds: ReadonlySet<string>,
 ): string | undefined {
   const reference = desktopStore.get(lastSelectedServerUrlAtom);
-  const { palvix, servers } = getState();
+  const { servers } = getState();
   const before = findMatchingServer(snapshot.servers, reference);
   const wasSignedOut = before?.userLoggedIn === false;
   const server = wasSignedOut ? before : findMatchingServer(servers, reference);
   if (!server) return undefined;
   const id = getServerId(server);
   if (!(wasSignedOut || restoredIds.has(id)) || snapshot.isHidden(id)) return undefined;
-  const live = servers.find((candidate) => getServerId(candidate) === id);
-  // The user still needs the screen if the account itself was signed out. Leaving it would cancel a sign-in.
-  if (
-    !live &&
-    !palvix.isLoading &&
-    palvix.accounts.some(({ userHash }) => userHash === server.accountUserHash)
-  ) {
-    return desktopStore.get(returnServerIdAtom);
-  }
-  return live?.userLoggedIn ? id : undefined;
+  return servers.some((live) => getServerId(live) === id && live.userLoggedIn) ? id : undefined;
 }
 
 export function chooseSelectionAfterSync(snapshot: SyncSnapshot, visible: Entries): string | undefined {

@@ -5,16 +5,8 @@ import { buildWorkspaceBootstrapAuthUrl } from "../../../palvixProtocol/workspac
 import { buildWorkspaceNavigationState, hasLostSession } from "../../../servers/authSurfaces.shared.ts";
 import { HOME_TAB_ID, type Server } from "../../../servers/server.shared.ts";
 import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
-import {
-  findRemovedWorkspace,
-  getOrderWithRestored,
-} from "../../../state/settings/removedWorkspaces.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
-import {
-  PALVIX_ADD_WORKSPACE,
-  PALVIX_WORKSPACES_LOADED,
-  SIDE_BAR_SERVERS_SORTED,
-} from "../../../store/actions.shared.ts";
+import { PALVIX_ADD_WORKSPACE, PALVIX_WORKSPACES_LOADED } from "../../../store/actions.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch, selectWorkspace } from "../pageDispatch.ts";
@@ -112,14 +104,13 @@ export class SyncRun {
   async #addWorkspaceFromEntry(entry: WorkspaceEntry, seeding: SeedingOutcome): Promise<void> {
     const { serverId, chatUrl, partition } = entry;
     const existing = this.#snapshot.getLatestServer(serverId);
-    const removed = existing ? undefined : findRemovedWorkspace(serverId);
     const isHydrated = seeding.hydrated.has(partition);
     if (isHydrated && existing?.userLoggedIn === false) this.#restoredIds.add(serverId);
 
     const navigation = buildWorkspaceNavigationState({
       bootstrapAuthUrl: buildWorkspaceBootstrapAuthUrl(chatUrl, entry.accountUserHash),
       canonicalUrl: chatUrl,
-      existingServer: existing ?? removed,
+      existingServer: existing,
       workspaceChatUrl: chatUrl,
       workspacePartition: partition,
     });
@@ -132,7 +123,6 @@ export class SyncRun {
     const userLoggedIn = isHydrated || existing?.userLoggedIn;
     const server = omitUndefined({ ...toServer(entry), ...navigation, ...unrepaired, userLoggedIn });
     pageDispatch({ type: PALVIX_ADD_WORKSPACE, payload: { server } });
-    if (removed) pageDispatch({ type: SIDE_BAR_SERVERS_SORTED, payload: getOrderWithRestored(serverId) });
 
     if (!isHydrated || !existing || !needsHomeRenavigation(existing, navigation.lastPath)) return;
     const home = { serverId, tabId: HOME_TAB_ID, url: navigation.lastPath, unlessOccupied: true };

@@ -8,11 +8,6 @@ import {
   selectLastServer,
   setCurrentViewState,
 } from "../../../state/settings/currentView.shared.ts";
-import {
-  findRemovedWorkspace,
-  rememberHiddenWorkspaces,
-  rememberWorkspacesOf,
-} from "../../../state/settings/removedWorkspaces.shared.ts";
 import * as actions from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../../../store/store.shared.ts";
 import {
@@ -184,31 +179,6 @@ test("a repaired workspace leaves its login page, and its sign-in screen closes"
   assert.deepEqual([findServer("larkspur").userLoggedIn, readShownLabel()], [true, "larkspur"]);
 });
 
-test("a workspace's sign-in screen closes if the account has left it, but not if the account is signed out", async (t) => {
-  const { main, memberships, syncWorkspaces } = await setUp(t);
-  for (const label of ["fjordline", "tidewater"]) {
-    selectLastServer(findServer(label).id!);
-    signOutOf(label);
-    main.handlers[RESOLVE] = (request) =>
-      request.userHash === "jonah" ? apiFailure(403, "REFRESH_TOKEN_EXPIRED") : confirm(request);
-    if (label === "tidewater") memberships.mara.pop();
-    await syncWorkspaces();
-    assert.ok(!listLabels().includes(label));
-    assert.equal(readShownLabel(), label === "tidewater" ? "larkspur" : undefined);
-  }
-});
-
-test("a workspace's sign-in screen stays open during a sign-in, even if the account has left the workspace", async (t) => {
-  const { memberships, syncWorkspaces } = await setUp(t);
-  selectLastServer(findServer("tidewater").id!);
-  signOutOf("tidewater");
-  memberships.mara.pop();
-  dispatch({ type: actions.PALVIX_LOGIN_REQUESTED });
-  await syncWorkspaces();
-  assert.ok(!listLabels().includes("tidewater"));
-  assert.equal(readShownLabel(), undefined);
-});
-
 test("a workspace gets three repairs in ten minutes, and any number after a fresh sign-in", async (t) => {
   const { main, syncWorkspaces, listLastSeeds, freshLogin } = await setUp(t);
   await syncWorkspaces();
@@ -312,51 +282,6 @@ test("a hidden workspace stays hidden and is not seeded", async (t) => {
     getState().palvix.hiddenWorkspaces.map(({ subdomain }) => subdomain),
     ["tidewater"],
   );
-});
-
-test("a workspace that was hidden, or whose account's session had ended, gets its tabs and place back once", async (t) => {
-  const { syncWorkspaces } = await setUp(t);
-  t.after(rememberHiddenWorkspaces());
-  const [larkspur, tidewater, fjordline] = getState().servers.map(({ id }) => id!);
-  dispatch({ type: actions.SIDE_BAR_SERVERS_SORTED, payload: [fjordline!, tidewater!, larkspur!] });
-  for (const { id, url } of getState().servers) {
-    const tab = { serverUrl: id!, tabId: `tab of ${id}`, tabUrl: `${url}documents` };
-    dispatch({ type: actions.SERVER_TAB_ADDED, payload: tab });
-    dispatch({ type: actions.WORKSPACE_VIEW_DID_NAVIGATE, payload: { url: id!, pageUrl: `${url}chats` } });
-  }
-  const before = getState().servers;
-
-  dispatch({ type: actions.SIDE_BAR_REMOVE_SERVER_CLICKED, payload: tidewater! });
-  rememberWorkspacesOf("jonah");
-  dispatch({ type: actions.PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "jonah" } });
-  await syncWorkspaces();
-  assert.deepEqual(listLabels(), ["larkspur"]);
-
-  dispatch({ type: actions.SIDE_BAR_RESTORE_SERVER_CLICKED, payload: tidewater! });
-  await syncWorkspaces();
-  assert.deepEqual(listLabels(), ["tidewater", "larkspur"]);
-  dispatch({ type: actions.PALVIX_ACCOUNTS_LOADED, payload: { accounts: [account("jonah")] } });
-  await syncWorkspaces();
-  assert.deepEqual(
-    getState().servers.map(({ id, tabs }) => [id, tabs]),
-    before.map(({ id, tabs }) => [id, tabs]),
-  );
-  // A new session must start on the page that takes it over.
-  assert.match(findServer("fjordline").lastPath!, /dashboard\?userhash=jonah$/);
-  assert.match(findServer("tidewater").lastPath!, /chats$/);
-  assert.deepEqual([tidewater!, fjordline!].map(findRemovedWorkspace), [undefined, undefined]);
-});
-
-test("a hidden workspace is remembered until its account has left it", async (t) => {
-  const { memberships, syncWorkspaces } = await setUp(t);
-  t.after(rememberHiddenWorkspaces());
-  const tidewater = findServer("tidewater").id!;
-  dispatch({ type: actions.SIDE_BAR_REMOVE_SERVER_CLICKED, payload: tidewater });
-  await syncWorkspaces();
-  assert.ok(findRemovedWorkspace(tidewater));
-  memberships.mara.pop();
-  await syncWorkspaces();
-  assert.equal(findRemovedWorkspace(tidewater), undefined);
 });
 
 test("a selection by URL becomes one by id, unless the user has moved on meanwhile", async (t) => {

@@ -4,7 +4,6 @@ import {
   buildAccountRefreshLineageKey,
   isWorkspaceNativeRefreshTokenStructurallyUsable,
 } from "../../../palvixProtocol/refreshTokens.shared.ts";
-import { rememberWorkspacesOf } from "../../../state/settings/removedWorkspaces.shared.ts";
 import type { StoredAccount } from "../../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNT_DISCONNECTED } from "../../../store/actions.shared.ts";
 import { getState } from "../../../store/store.shared.ts";
@@ -111,7 +110,6 @@ function disconnectDeadLineage(members: readonly StoredAccount[], context: Start
     if (!isSameLineage || !context.ownsAuthAuthority(userHash)) continue;
     if (isBeingReplaced(member, getState().palvix)) continue;
     context.disconnectedUserHashes.add(userHash);
-    rememberWorkspacesOf(userHash);
     commitAccountAction({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash, partitions: [] } });
   }
 }
