@@ -82,8 +82,8 @@ const CASES: Record<string, [answers: Answer[], sentAt: number[], outcome: RegEx
   "three dropped connections": [[reset, reset, reset], [0, 250, 1000], /RESET$/],
   "no network": [[failing("net::ERR_INTERNET_DISCONNECTED")], [0], /DISCONNECTED$/],
   "no cookie": [
-    [minted, () => Response.json({ success: true }), () => Response.json({ success: true })],
-    [0, 0, 0],
+    [minted, () => Response.json({ success: true })],
+    [0, 0],
     /did not install a browser session$/,
   ],
 };
@@ -195,18 +195,11 @@ test("an exchange can send the partition's cookies, but adds only the refresh co
     await mintAndExchangeHandoff(own, server.origin, source, { sendsCookies });
   }
   assert.deepEqual(sent, ["theme=dark", undefined]);
-  const present = ["name 127.0.0.1", "theme 127.0.0.1", "zorbel_refresh_token 127.0.0.1"];
-  assert.deepEqual(await listCookies(own), present);
-
-  // If `fetch` hides the response's cookies, the partition has to store them itself.
-  await own.cookies.remove(server.origin, "zorbel_refresh_token");
-  const fetch = own.fetch.bind(own);
-  t.mock.method(own, "fetch", async (...request: Parameters<typeof fetch>) => {
-    const response = await fetch(...request);
-    return new Response(response.body);
-  });
-  await mintAndExchangeHandoff(own, server.origin, source, { sendsCookies: false });
-  assert.deepEqual(await listCookies(own), ["decoy 127.0.0.1", ...present]);
+  assert.deepEqual(await listCookies(own), [
+    "name 127.0.0.1",
+    "theme 127.0.0.1",
+    "zorbel_refresh_token 127.0.0.1",
+  ]);
 });
 
 test("keeps a handoff away from the https handler that serves workspaces offline", async (t) => {

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Session } from "electron";
 import { sleep } from "../../../lang/time.shared.ts";
-import { createLogger } from "../../../logging/logger.shared.ts";
 import { isRetryableWorkspaceHandoffTransportError } from "./handoffErrors.ts";
 import { WORKSPACE_HANDOFF_EXCHANGE_PATH } from "./handoffPaths.ts";
 import {
@@ -16,8 +15,6 @@ import { installWorkspaceRefreshTokenFromResponse } from "./refreshCookie.ts";
  * A handoff turns an account's access token, which stays in the main process, into a browser session in a
  * partition. The token mints a one-time code, and exchanging the code yields the session's refresh cookie.
  */
-
-const logger = createLogger("palvix/workspaceSessions");
 
 const WORKSPACE_HANDOFF_CODE_PATTERN = /^[A-Za-z0-9_-]{32,}$/;
 
@@ -44,7 +41,7 @@ export async function mintAndExchangeHandoff(
     url: new URL(mintPath, targetOrigin).href,
     headers: { Authorization: `Bearer ${accessToken}`, "x-user": userHash },
     body: mintBody,
-    cookies: "omit",
+    sendsCookies: false,
     userHash,
   };
   const code = await requestWorkspaceHandoffWithRetry(session, mint, readHandoffCode);
@@ -54,18 +51,12 @@ export async function mintAndExchangeHandoff(
     headers: {},
     // Every attempt sends the same nonce, so that the service can tell a retry from a stolen code.
     body: { code, exchange_nonce: randomUUID().replaceAll("-", "") },
-    cookies: sendsCookies ? "send" : "omit",
+    sendsCookies,
     userHash,
   };
   const readSetCookies = ({ response }: HandoffAnswer) => response.headers.getSetCookie();
   const setCookies = await requestWorkspaceHandoffWithRetry(session, exchange, readSetCookies);
-  if (setCookies.length > 0) {
-    await installWorkspaceRefreshTokenFromResponse(session, targetOrigin, setCookies, userHash);
-  } else {
-    // The response may have hidden its cookies. The service answers a repeated exchange with the same ones.
-    logger.warn("Handoff response exposed no cookies; letting the partition store them", { targetOrigin });
-    await requestWorkspaceHandoffWithRetry(session, { ...exchange, cookies: "sendAndStore" }, readSetCookies);
-  }
+  await installWorkspaceRefreshTokenFromResponse(session, targetOrigin, setCookies, userHash);
 }
 
 /** Runs `handoff` until `isComplete`, starting over after a timeout or a dropped connection. */

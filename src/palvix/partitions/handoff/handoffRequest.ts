@@ -26,8 +26,8 @@ export interface HandoffRequest {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly body: object;
-  /** Whether the partition's cookies are sent, and whether it keeps the response's. */
-  readonly cookies: "omit" | "send" | "sendAndStore";
+  /** Whether the partition's cookies are sent. The response's are never stored. */
+  readonly sendsCookies: boolean;
   /** The account whose sign-out cancels the request. */
   readonly userHash: string;
 }
@@ -106,20 +106,20 @@ async function readCookieHeader(session: Session, url: string): Promise<Record<s
 }
 
 async function fetchWorkspaceHandoff(session: Session, request: HandoffRequest): Promise<HandoffAnswer> {
-  const { url, headers, body, cookies, userHash } = request;
+  const { url, headers, body, sendsCookies, userHash } = request;
   const controller = new AbortController();
   const timer = setTimeout(() => controller.abort(), WORKSPACE_HANDOFF_TIMEOUT_MS);
   const throwIfCancelled = cancellation.captureCancellation(userHash);
   cancellation.inFlightHandoffs.set(controller, userHash);
   try {
-    const cookieHeader = cookies === "send" ? await readCookieHeader(session, url) : {};
+    const cookieHeader = sendsCookies ? await readCookieHeader(session, url) : {};
     const response = await session.fetch(url, {
       method: "POST",
       headers: { ...JSON_REQUEST_HEADERS, ...headers, ...cookieHeader },
       body: JSON.stringify(body),
-      // "include" also stores the response's cookies. An `onHeadersReceived` listener may be called too late to
-      // prevent that for a request of the main process.
-      credentials: cookies === "sendAndStore" ? "include" : "omit",
+      // "include" would also store the response's cookies. An `onHeadersReceived` listener may be called too late
+      // to prevent that for a request of the main process.
+      credentials: "omit",
       redirect: "error",
       // While the shell cache handles the session's https requests, it would drop the two options above.
       bypassCustomProtocolHandlers: true,
