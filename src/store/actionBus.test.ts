@@ -164,6 +164,18 @@ test("ignores the workspaces that a page adds for an account that was just signe
   contents.emit("destroyed");
 });
 
+test("accepts a list of workspaces from a page that names no synced accounts", async () => {
+  const { bridge, contents } = await openTrustedPage();
+  const listener = mock.fn();
+  const undo = listen(actions.PALVIX_WORKSPACES_LOADED, listener);
+  const payload = { workspaces: [] };
+  bridge.send(ACTION_BUS_FORWARD_CHANNEL, { type: actions.PALVIX_WORKSPACES_LOADED, payload });
+  await settle();
+  undo();
+  assert.equal(listener.mock.callCount(), 1);
+  contents.emit("destroyed");
+});
+
 test("gives the overlay no accounts or workspaces, and accepts only its dialog actions", async () => {
   const page = openPage();
   actionBus.markRendererAsTrustedDispatcher(page.contents, {

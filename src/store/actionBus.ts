@@ -71,13 +71,12 @@ function answerInitialStateRequest(contents: WebContents): unknown {
 /** Disallowed actions are dropped silently. */
 function receiveRendererAction({ sender, senderFrame }: IpcMainEvent, action: unknown): void {
   if (!isFSA(action)) return;
-  const trust = trustedDispatchers.get(sender.id);
-  const accepted = trust
-    ? isActionAllowedFromTrustedRenderer(action, trust) && action
-    : isMainFrame(senderFrame, sender) && bindWorkspaceActionToAssignedServer(action, sender);
-  if (!accepted) return;
   try {
-    internalDispatch({ ...accepted, ipcMeta: { webContentsId: sender.id } });
+    const trust = trustedDispatchers.get(sender.id);
+    const accepted = trust
+      ? isActionAllowedFromTrustedRenderer(action, trust) && action
+      : isMainFrame(senderFrame, sender) && bindWorkspaceActionToAssignedServer(action, sender);
+    if (accepted) internalDispatch({ ...accepted, ipcMeta: { webContentsId: sender.id } });
   } catch (error) {
     logger.error(
       `[action-bus] subscriber failed for renderer action id=${sender.id} type=${action.type}`,
@@ -99,13 +98,13 @@ function isActionAllowedFromTrustedRenderer(
  * workspace would then stay without an owner, because only a sync of its account removes it.
  */
 function isSyncOfSignedOutAccount({ type, payload }: DesktopAction): boolean {
-  const owners: readonly string[] =
+  const owners: readonly (string | undefined)[] =
     type === PALVIX_WORKSPACES_LOADED
-      ? payload.syncedUserHashes
+      ? (payload.syncedUserHashes ?? [])
       : type === PALVIX_ADD_WORKSPACE
         ? [payload.server.accountUserHash]
         : [];
-  return owners.some((userHash) => !isSignedInOrSigningIn(getState().palvix, userHash));
+  return owners.some((userHash) => userHash && !isSignedInOrSigningIn(getState().palvix, userHash));
 }
 
 /**

@@ -72,7 +72,7 @@ export interface ActionPayloads {
     readonly workspaces: readonly WorkspaceEntry[];
     readonly hiddenWorkspaces?: readonly WorkspaceEntry[];
     /** The accounts whose lists are new. Only they can have left a workspace. */
-    readonly syncedUserHashes: readonly string[];
+    readonly syncedUserHashes?: readonly string[];
   };
   [actions.PALVIX_ADD_WORKSPACE]: { readonly server: Server };
   [actions.PALVIX_SET_SYNC_STATE]: { readonly isSyncing: boolean };
