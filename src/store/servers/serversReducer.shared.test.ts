@@ -239,7 +239,7 @@ test("migrates a workspace's tabs when its origin changes", () => {
   assert.deepEqual(moved!.tabs, [tab("a", true)]);
 });
 
-test("removes the workspaces that a synced account has left, and those of a disconnected account", () => {
+test("removes the workspaces that a synced account has left, unlisted ones without an account, and a disconnected account's", () => {
   const other: Server = { url: "https://other.palvix.example/", workspaceUserId: 7, accountUserHash: "you" };
   const unowned: Server = { url: "https://unowned.palvix.example/", workspaceUserId: 8 };
   const state = load(manual, acme, other, unowned);
@@ -251,9 +251,10 @@ test("removes the workspaces that a synced account has left, and those of a disc
   const sync = (syncedUserHashes: string[], ...listed: Server[]) =>
     reduce(state, actions.PALVIX_WORKSPACES_LOADED, { workspaces: listed.map(entry), syncedUserHashes });
   assert.equal(sync(["me", "you"], ...state), state);
-  assert.deepEqual(sync(["me", "you"], state[2]!), [state[0], state[2], state[3]]);
-  assert.deepEqual(sync(["me"]), [state[0], state[2], state[3]]);
-  assert.equal(sync(["me"], { ...state[1]!, accountUserHash: "me-renamed" }), state);
+  assert.deepEqual(sync(["me", "you"], state[2]!), [state[0], state[2]]);
+  assert.deepEqual(sync(["me"], state[3]!), [state[0], state[2], state[3]]);
+  assert.equal(sync(["me"], { ...state[1]!, accountUserHash: "me-renamed" }, state[3]!), state);
+  assert.equal(sync([]), state);
 
   const disconnect = (userHash?: string) => reduce(state, actions.PALVIX_ACCOUNT_DISCONNECTED, { userHash });
   assert.deepEqual(disconnect("me"), [state[0], state[2], state[3]]);

@@ -104,7 +104,7 @@ function isPalvixWorkspaceServer(server: Server): boolean {
 }
 
 /**
- * Removes the workspaces that a synced account has left. New ones arrive through `PALVIX_ADD_WORKSPACE`. The
+ * Removes the workspaces that a synced account has left, and unlisted ones whose account is unknown. New ones arrive through `PALVIX_ADD_WORKSPACE`. The
  * workspaces of all other accounts stay, with their tabs. If the OS has lost the encryption key, the user has to
  * sign in to each account again, and the first one's sync must not remove the workspaces of the next.
  */
@@ -112,15 +112,14 @@ function reduceWorkspacesLoaded(
   state: Servers,
   { workspaces, syncedUserHashes }: ActionPayloads["palvix/workspaces-loaded"],
 ): Servers {
-  const synced = new Set<string | undefined>(syncedUserHashes);
+  const synced = new Set(syncedUserHashes);
   const ids = new Set(workspaces.map(({ serverId }) => serverId));
   const workspaceUserIds = new Set<number | undefined>(workspaces.map((entry) => entry.workspaceUserId));
   const isListed = (server: Server) =>
     workspaceUserIds.has(server.workspaceUserId) || ids.has(getServerId(server));
-  return without(
-    state,
-    (server) => isPalvixWorkspaceServer(server) && synced.has(server.accountUserHash) && !isListed(server),
-  );
+  const isSynced = ({ accountUserHash }: Server) =>
+    accountUserHash ? synced.has(accountUserHash) : synced.size > 0;
+  return without(state, (server) => isPalvixWorkspaceServer(server) && isSynced(server) && !isListed(server));
 }
 
 function isSameWorkspaceServer(existing: Server, candidate: Server): boolean {
