@@ -25,7 +25,6 @@ import {
   cancelPendingPalvixOAuth,
   getPendingPalvixOAuthSignInUrl,
   rearmPendingPalvixOAuthTimeouts,
-  resumeLivePalvixOAuthExchange,
   resumePendingPalvixOAuthExchange,
   toPalvixOAuthRendererResult,
 } from "../signIn/browserSignIn.ts";
@@ -63,7 +62,7 @@ function catchUpOnFocus(): Undo {
   const events = listenTo(app);
   events.on("browser-window-focus", () => {
     rearmPendingPalvixOAuthTimeouts();
-    resumeLivePalvixOAuthExchange();
+    resumePendingPalvixOAuthExchange();
     if (performance.now() - lastFocusRevocationRetryAt < FOCUS_REVOCATION_RETRY_MIN_INTERVAL_MS) return;
     lastFocusRevocationRetryAt = performance.now();
     // The jobs stay queued after a failure, and a later focus retries them.

@@ -33,7 +33,6 @@ export const {
 export const {
   consumePalvixOAuthCallback,
   consumePalvixOAuthLoopbackCallback,
-  resumeLivePalvixOAuthExchange,
   resumePendingPalvixOAuthExchange,
 } = createSignInCallbacks({
   pending: attempts.pending,

@@ -30,7 +30,8 @@ export interface AdoptionDependencies {
  * for revocation, and the checkpoint stays until one of the two is on disk.
  */
 export function createExchangeAdoption({ pending, exchangeCode, queueRevocations }: AdoptionDependencies) {
-  const revokingExchangeStates = new Set<string>();
+  /** The sign-ins whose code is being exchanged, or whose session is being revoked. */
+  const busyStates = new Set<string>();
 
   function beginPalvixOAuthExchange(request: PalvixOAuthRequest, code: string): void {
     if (request.exchangeAbortController) return;
@@ -45,10 +46,13 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
     }
     clearTimeout(request.timeout);
     request.exchangeAbortController = new AbortController();
-    exchangeCode(request, code, request.exchangeAbortController.signal).then(
-      (session) => adoptSession(request, session),
-      (error) => handleExchangeFailure(request, error),
-    );
+    busyStates.add(request.state);
+    exchangeCode(request, code, request.exchangeAbortController.signal)
+      .then(
+        (session) => adoptSession(request, session),
+        (error) => handleExchangeFailure(request, error),
+      )
+      .finally(() => busyStates.delete(request.state));
   }
 
   /** `pending.remove` stops the timer, so it fires only for a request that is still wanted. */
@@ -64,11 +68,10 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
     return true;
   }
 
-  function adoptSession(request: PalvixOAuthRequest, session: ExchangedSession): void {
+  async function adoptSession(request: PalvixOAuthRequest, session: ExchangedSession): Promise<void> {
     if (!pending.holds(request) || request.cancelledAt !== undefined) {
-      void revokeUnadoptedExchange(request, session);
       pending.remove(request);
-      return;
+      return revokeUnadoptedExchange(request, session);
     }
     const pendingLogin = { ...session, pendingLoginId: request.state };
     const before = getState().palvix;
@@ -78,41 +81,36 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
       );
     } catch (error) {
       logger.error("Failed to save the completed sign-in", error);
-      void revokeUnadoptedExchange(request, session);
       pending.remove(request);
       request.reject(createSignInSaveError());
-      return;
+      return revokeUnadoptedExchange(request, session);
     }
     clearOAuthCheckpointBestEffort(request.state);
     pending.remove(request);
     request.resolve(pendingLogin);
   }
 
-  function handleExchangeFailure(request: PalvixOAuthRequest, error: unknown): void {
+  async function handleExchangeFailure(request: PalvixOAuthRequest, error: unknown): Promise<void> {
     const minted = takeUnadoptedAppAuthExchangeSession(error);
     const wasPending = pending.holds(request);
     pending.remove(request);
     // An exchange that was aborted may have created a session, which only a resumed exchange can collect.
     const isFinal = !isRetryableAuthCallbackError(error) && (wasPending || isAuthCallbackError(error));
-    if (minted) void revokeUnadoptedExchange(request, minted);
-    else if (isFinal) clearOAuthCheckpointBestEffort(request.state);
-
+    if (!minted && isFinal) clearOAuthCheckpointBestEffort(request.state);
     if (wasPending && request.cancelledAt === undefined) {
       request.reject(error instanceof Error ? error : new Error("Zorbel sign-in exchange failed."));
     }
+    if (minted) await revokeUnadoptedExchange(request, minted);
   }
 
   async function revokeUnadoptedExchange({ state, rootDomain }: PalvixOAuthRequest, session: MintedSession) {
-    revokingExchangeStates.add(state);
     try {
       await queueRevocations([session, ...readLinkedAccounts(session)], rootDomain);
       clearOAuthCheckpointBestEffort(state);
     } catch (error) {
       logger.error("Could not revoke an unadopted exchange", error);
-    } finally {
-      revokingExchangeStates.delete(state);
     }
   }
 
-  return { beginPalvixOAuthExchange, isRevoking: (state: string) => revokingExchangeStates.has(state) };
+  return { beginPalvixOAuthExchange, isBusy: (state: string) => busyStates.has(state) };
 }

@@ -73,6 +73,8 @@ test("keeps a cancelled exchange's checkpoint until its revocation is queued", a
   zorbel.cancelSignIn(state);
   assert.match(String(await outcome), /^AbortError/);
   assert.equal(zorbel.exchanges[0]!.signal.aborted, false);
+  zorbel.resumePendingPalvixOAuthExchange();
+  assert.equal(zorbel.exchanges.length, 1, "the running exchange is not repeated");
 
   zorbel.exchanges[0]!.resolve(EXCHANGED_SESSION);
   await flush();

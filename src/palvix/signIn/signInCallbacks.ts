@@ -19,11 +19,11 @@ const logger = createLogger("palvix/oauth");
 /** Continues sign-ins when their callback arrives, and those that an earlier run left unfinished. */
 export function createSignInCallbacks(dependencies: AdoptionDependencies) {
   const { pending } = dependencies;
-  const { beginPalvixOAuthExchange, isRevoking } = createExchangeAdoption(dependencies);
+  const { beginPalvixOAuthExchange, isBusy } = createExchangeAdoption(dependencies);
 
   function getPendingPalvixOAuthRequestForCallback(state: string): PalvixOAuthRequest | undefined {
     const live = pending.get(state);
-    if (live || isRevoking(state)) return live;
+    if (live || isBusy(state)) return live;
     const checkpoint = readResumableOAuthCheckpoint(state);
     if (!checkpoint) return undefined;
     const restored = restorePendingOAuthRequest(checkpoint);
@@ -78,7 +78,10 @@ export function createSignInCallbacks(dependencies: AdoptionDependencies) {
     return request !== undefined;
   }
 
-  /** Called at start-up. Returns true if an exchange was started or turned out to be adopted already. */
+  /**
+   * Called at start-up and when a window gets the focus. Returns true if an exchange was started or turned out to be
+   * adopted already.
+   */
   function resumePendingPalvixOAuthExchange(): boolean {
     if (resumeLivePalvixOAuthExchange()) return true;
     // All of them, so that the checkpoint of a cancelled sign-in does not hold up the one that replaced it.
@@ -90,7 +93,6 @@ export function createSignInCallbacks(dependencies: AdoptionDependencies) {
     consumePalvixOAuthCallback: (params: URLSearchParams) =>
       consumePalvixOAuthLoopbackCallback(params) !== false,
     consumePalvixOAuthLoopbackCallback,
-    resumeLivePalvixOAuthExchange,
     resumePendingPalvixOAuthExchange,
   };
 }
