@@ -222,7 +222,7 @@ test("renews the token in time if the local clock is an hour ahead", async (t) =
     },
     Socket,
   );
-  synchronizeServiceTime(token);
+  synchronizeServiceTime(new Date((ISSUED_AT - 3600) * 1000).toUTCString());
   latest().answerHeartbeats();
   latest().authenticate();
   await advance(509_999);

@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { Notification, net, powerMonitor } from "electron";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
-import { createAdaToken } from "../../testing/notifications/testNotifierNetwork.ts";
 import { startTestNotifiers } from "../../testing/testNotifiers.ts";
 
 const TEN_MINUTES = 600_000;
@@ -313,13 +312,13 @@ test("tells of what was missed if the local clock was an hour ahead until the ou
   const { synchronizeServiceTime } = await load<typeof import("../../palvix/tokens/serviceTime.ts")>(
     "../palvix/tokens/serviceTime.ts",
   );
-  synchronizeServiceTime(createAdaToken(1, { iat: Date.now() / 1000 - 3600 }));
+  synchronizeServiceTime(new Date(Date.now() - 3_600_000).toUTCString());
   workspace.cut(true);
   for (const missed of [workspace.receiveMessage("general"), workspace.addItem()]) {
     Object.assign(missed, { sentAt: Date.now() - 3_600_000 });
   }
   // As if the clock had been corrected meanwhile.
-  synchronizeServiceTime(createAdaToken(1, { iat: Date.now() / 1000 }));
+  synchronizeServiceTime(new Date().toUTCString());
   await advance(3000);
   assert.deepEqual(takeShown(), ["New messages in 1 chat · 1 new notification"]);
 });

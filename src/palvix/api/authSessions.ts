@@ -14,7 +14,7 @@ import {
   isValidatedPalvixAccessSession,
 } from "../../palvixProtocol/sessionValidation.shared.ts";
 import type { StoredAccount } from "../../store/accounts/accounts.shared.ts";
-import { getRemainingTokenMs, getServiceTime } from "../tokens/serviceTime.ts";
+import { getRemainingTokenMs, getServiceTime, synchronizeServiceTime } from "../tokens/serviceTime.ts";
 import {
   createPalvixApiError,
   getPalvixApiErrorCode,
@@ -115,6 +115,7 @@ export async function refreshSessionWithRefreshToken(
     const body = await readBoundedPalvixJson(response, MAX_AUTH_RESPONSE_LENGTH);
     const tokens = tokenResponseSchema.safeParse(body).data;
     if (!tokens || !isValidatedNativeRefreshSession(tokens, userHash)) throw new Error(REFRESH_FAILED);
+    synchronizeServiceTime(response.headers.get("date"));
     return {
       ...account,
       accessToken: tokens.access_token,

@@ -34,15 +34,17 @@ async function setUp(t: TestContext, intercept?: (userHash: string) => Promise<R
   const zorbel = await start();
   zorbel.dispatch({ type: PALVIX_LOGIN_SUCCEEDED, payload: account("ada", 0) });
   zorbel.dispatch({ type: PALVIX_ACCOUNTS_LOADED, payload: { accounts: [account("ben", 0)] } });
-  const { fetchImpl, requests } = createTestFetch(async ({ body, headers }) => {
+  const service = { date: new Date() };
+  const { fetchImpl, requests } = createTestFetch(async ({ body, headers: sent }) => {
     const next = lineage.indexOf(body.refresh_token!) + 1;
-    const userHash = headers["x-user"]!;
+    const userHash = sent["x-user"]!;
     const tokens = {
       access_token: accessFor(3600 + next),
       refresh_token: lineage[next],
       user_hash: userHash,
     };
-    return (await intercept?.(userHash)) ?? Response.json(tokens);
+    const headers = { date: service.date.toUTCString() };
+    return (await intercept?.(userHash)) ?? Response.json(tokens, { headers });
   });
   t.mock.method(net, "fetch", fetchImpl);
   const { getFreshAccountAccessToken } = await zorbel.load<typeof import("./accountAccessToken.ts")>(
@@ -54,6 +56,7 @@ async function setUp(t: TestContext, intercept?: (userHash: string) => Promise<R
     ...(await zorbel.load<typeof import("./rotatedAccessTokens.ts")>(
       "../palvix/tokens/rotatedAccessTokens.ts",
     )),
+    service,
     getToken: getFreshAccountAccessToken,
     listSpent: () => requests.map(({ body }) => lineage.indexOf(body.refresh_token!)),
   };
@@ -104,6 +107,15 @@ test("rotates a token when it expires by the service's clock, however wrong the 
   assert.equal(await zorbel.getToken("ada"), accessToken);
   clock.mock.mockImplementation(() => 59 * MS_PER_MINUTE);
   assert.notEqual(await zorbel.getToken("ada"), accessToken);
+  assert.deepEqual(zorbel.listSpent(), [0, 1]);
+});
+
+test("replaces an expired token that the service has repeated from an earlier answer", async (t) => {
+  const zorbel = await setUp(t);
+  t.mock.timers.setTime(ISSUED_AT * 1000 + MS_PER_DAY);
+  zorbel.service.date = new Date();
+  await zorbel.getToken("ada");
+  await zorbel.getToken("ada");
   assert.deepEqual(zorbel.listSpent(), [0, 1]);
 });
 

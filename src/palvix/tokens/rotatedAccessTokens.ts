@@ -1,5 +1,4 @@
 import { getAccessTokenExpiry, hasUsableAccessToken, readStoredAccount } from "./refreshableAccounts.ts";
-import { synchronizeServiceTime } from "./serviceTime.ts";
 
 const ROTATED_ACCESS_TOKEN_TRANSFER_WINDOW_MS = 20_000;
 
@@ -11,7 +10,6 @@ const recentlyRotatedAccessTokens = new Map<
 
 export function noteRotatedAccessToken(userHash: string, accessToken: string): void {
   recentlyRotatedAccessTokens.set(userHash, { accessToken, rotatedAt: performance.now() });
-  synchronizeServiceTime(accessToken);
 }
 
 /** Called on sign-out, without a user hash for all accounts. */

@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { mock, type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
-import { createAccessToken } from "../../../testing/accounts/tokenFixtures.ts";
 import { freshModules } from "../../../testing/freshModules.ts";
 import type { CalendarOccurrence } from "../detectedMeeting.ts";
 import { parseUpcomingCalendarEvents } from "./calendarFeed.ts";
@@ -86,7 +85,7 @@ test("goes by the service's time if the local clock is fast", async (t) => {
     "../../../palvix/tokens/serviceTime.ts",
   );
   const { detector, state, start, waitUntil, takeReports } = createDetector(t, Detector);
-  synchronizeServiceTime(createAccessToken([], { iat: (Date.now() - 180 * MINUTE) / 1000 }));
+  synchronizeServiceTime(new Date(Date.now() - 180 * MINUTE).toUTCString());
   state.events = [createEvent("a", -180), createEvent("b", 0)];
   await start();
   await waitUntil(10);

@@ -11,7 +11,7 @@ test("renews the token two minutes before it expires, also if the local clock is
   const accessToken = createAccessToken([{ userId: 1, userHash: "ada" }], { exp: ISSUED_AT + 600 });
   for (const aheadSeconds of [0, 3600]) {
     t.mock.timers.enable({ apis: ["setTimeout", "Date"], now: (ISSUED_AT + aheadSeconds) * 1000 });
-    synchronizeServiceTime(accessToken);
+    synchronizeServiceTime(new Date(ISSUED_AT * 1000).toUTCString());
     const take = { accessToken, ended: new AbortController().signal } as Partial<Take> as Take;
     const refresh = new TokenRefresh({
       take,
