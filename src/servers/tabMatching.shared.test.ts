@@ -42,18 +42,17 @@ test("matches a tab by the URL or meeting that it shows, also if the URL was red
   }
 });
 
-test("prefers the target room's chat tab, then the active one, then the room list, then any", () => {
+test("prefers the active chat tab, then the room list, then the target room, then any chat tab", () => {
   const tabs = [
     tab("other", "/chatsworth"),
     { id: "foreign", url: "https://tidewater.example/chats" },
     tab("any", "/chats/1"),
+    tab("room", "/chats/2"),
     tab("list", "/chats/"),
     tab("active", "/chats/3", { active: true }),
-    tab("room", "/chats/2?messageId=7"),
-    tab("active room", "/chats/2", { active: true }),
   ];
-  for (const id of ["active room", "room", "active", "list", "any", undefined]) {
-    assert.equal(findPreferredWorkspaceChatTab(tabs, at("/chats"), at("/chats/2?messageId=8"))?.id, id);
+  for (const id of ["active", "list", "room", "any", undefined]) {
+    assert.equal(findPreferredWorkspaceChatTab(tabs, at("/chats"), at("/chats/2"))?.id, id);
     tabs.pop();
   }
 });

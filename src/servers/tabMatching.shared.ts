@@ -80,28 +80,17 @@ function doesWorkspaceChatTabMatchTargetUrl(tab: ServerTab, targetUrl: string): 
   return showsUrl(tab, (url) => isChatTabUrl(url) && new URL(url).origin === origin);
 }
 
-/** Ignores the query, which names a message in the room. */
-function showsChatRoom(tab: ServerTab, targetUrl: string): boolean {
-  const getRoomUrl = (url: string) => url.replace(/[?#].*$/s, "");
-  return showsUrl(tab, (url) => areUrlsEquivalent(getRoomUrl(url), getRoomUrl(targetUrl)));
-}
-
-/**
- * A workspace's chat rooms share one tab. If the user has opened several, picks the one that shows the target's
- * room, so that no other room is navigated away from.
- */
+/** A workspace's chat rooms share one tab. Picks which to use if the user has opened several. */
 export function findPreferredWorkspaceChatTab(
   tabs: readonly ServerTab[],
   chatUrl: string,
   targetUrl = chatUrl,
 ): ServerTab | undefined {
   const chatTabs = tabs.filter((tab) => doesWorkspaceChatTabMatchTargetUrl(tab, chatUrl));
-  const roomTabs = chatTabs.filter((tab) => showsChatRoom(tab, targetUrl));
   return (
-    roomTabs.find((tab) => tab.active) ??
-    roomTabs[0] ??
     chatTabs.find((tab) => tab.active) ??
     findMatchingTab(chatTabs, chatUrl) ??
+    findMatchingTab(chatTabs, targetUrl) ??
     chatTabs[0]
   );
 }
