@@ -46,7 +46,7 @@ async function waitForPages(...suffixes: string[]): Promise<void> {
   );
 }
 
-test("an idle tab is discarded, and reloads at its last URL with its history; a tab with unsaved work is kept", async () => {
+test("an idle tab is discarded, and reloads at its last URL; a tab with unsaved work is kept", async () => {
   await waitForPages();
   const reading = await visit(1, "?a");
   await reading.click(".sheet", { text: /Notes on violet/ });
@@ -74,12 +74,6 @@ test("an idle tab is discarded, and reloads at its last URL with its history; a 
   await linking.click("#notes");
   const back = await application.shownPage({ url });
   assert.notEqual(back.id, reading.id);
-  const isAt = (url: string) => `document.readyState === "complete" && location.href.endsWith("${url}")`;
-  await back.waitFor(isAt("?state=open"));
-  await application.press("Alt+ArrowLeft");
-  await back.waitFor(isAt("/documents?a"));
-  await application.press("Alt+ArrowRight");
-  await back.waitFor(isAt("/colour-notes?state=open"));
   assert.equal(
     await window.evaluate(`document.querySelectorAll(".workspace:not([hidden]) .tab").length`),
     tabs.length,

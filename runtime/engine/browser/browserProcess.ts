@@ -41,8 +41,6 @@ export class Browser {
   readonly downloads = new Map<string, DownloadItem>();
   /** The URLs that each frame's latest document request went through, by frame id. */
   readonly documentRequests = new Map<string, readonly string[]>();
-  /** The ids of frames whose every document is to be empty. See `History.fill`. */
-  readonly emptyFrames = new Set<string>();
   /** Maps frame ids to pages, because paused requests carry only a frame id. */
   readonly #pages = new Map<string, Page>();
   readonly #sessions = new Map<string, Session>();

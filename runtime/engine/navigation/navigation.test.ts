@@ -199,33 +199,6 @@ test("navigationHistory is never behind when a page changes its URL several time
   page.close();
 });
 
-test("navigationHistory.restore loads the active entry, and keeps the others when its URL is loaded again", async () => {
-  const urls = ["/", "/next", "/next", "/frame"].map((path) => server.origin + path);
-  const entries = urls.map((url) => ({ url, title: "" }));
-  const requests = server.requests.length;
-  for (const isLoadedAgain of [false, true]) {
-    const page = openPage();
-    const { navigationHistory } = page;
-    const restored = navigationHistory.restore({ entries, index: 2 });
-    assert.deepEqual([navigationHistory.getActiveIndex(), navigationHistory.length()], [2, 4]);
-    if (isLoadedAgain) {
-      const isReplaced = assert.rejects(restored, /ERR_ABORTED/);
-      await page.loadURL(urls[2]!);
-      await isReplaced;
-    } else await restored;
-    assert.equal(page.getTitle(), "Next");
-    const restoredUrls = navigationHistory.getAllEntries().map(({ url }) => url);
-    assert.deepEqual([navigationHistory.getActiveIndex(), restoredUrls], [2, urls]);
-    await assert.rejects(navigationHistory.restore({ entries }), /Cannot restore/);
-    navigationHistory.goToIndex(0);
-    await waitFor(page, "did-finish-load");
-    assert.deepEqual([page.getTitle(), navigationHistory.canGoForward()], ["First", true]);
-    page.close();
-  }
-  const loads = server.requests.slice(requests).filter((request) => request === "GET /next");
-  assert.equal(loads.length, 2);
-});
-
 test("a page that is closed while a navigation commits is still destroyed", async () => {
   const ends: Promise<unknown>[] = [];
   for (let delay = 0; delay < 20; delay += 4) {

@@ -1,9 +1,11 @@
-import type { NavigationEntry, RestoreOptions } from "electron";
+import type { NavigationEntry } from "electron";
 import { emitterWith, unbuilt } from "../../shell/unbuilt.ts";
 import type { Page } from "../pages/chromiumPage.ts";
 
 /** `webContents.navigationHistory` */
-export class NavigationHistory extends emitterWith(unbuilt("navigationHistory", ["removeEntryAtIndex"])) {
+export class NavigationHistory extends emitterWith(
+  unbuilt("navigationHistory", ["removeEntryAtIndex", "restore"]),
+) {
   readonly #page: Page;
 
   constructor(page: Page) {
@@ -54,18 +56,6 @@ export class NavigationHistory extends emitterWith(unbuilt("navigationHistory", 
 
   goForward(): void {
     this.goToOffset(1);
-  }
-
-  /** Restores the URLs only. Loads the active one as `loadURL` does, while Electron prefers the HTTP cache. */
-  restore({ entries, index = entries.length - 1 }: RestoreOptions): Promise<void> {
-    const entry = entries[index];
-    if (!entry) throw new Error("Invalid index. Index must be within the bounds of the entries length.");
-    const { contents, navigation } = this.#page;
-    if (navigation.url !== "") {
-      return Promise.reject(new Error("Cannot restore history on webContents that have loaded a page."));
-    }
-    navigation.history.restore(entries, index);
-    return contents.loadURL(entry.url);
   }
 
   clear(): void {

@@ -36,10 +36,6 @@ export async function handleRequest(browser: Browser, paused: Paused): Promise<v
   const { devtools } = browser;
   const { requestId, frameId, resourceType } = paused;
   const page = browser.pageOf(frameId);
-  if (browser.emptyFrames.has(frameId)) {
-    const responseHeaders = [{ name: "content-type", value: "text/html" }];
-    return devtools.sendAndForget("Fetch.fulfillRequest", { requestId, responseCode: 200, responseHeaders });
-  }
   if (isAnswered(paused)) return passResponse(browser, page, paused);
   if (isIcon(paused)) return devtools.sendAndForget("Fetch.fulfillRequest", { requestId, responseCode: 204 });
 

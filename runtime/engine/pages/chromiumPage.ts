@@ -267,17 +267,12 @@ export class Page implements PageControl {
   async #open(opened: Target | undefined): Promise<void> {
     const { browser, id } = await this.session.openContext();
     const scripts = await loadWorldScripts();
-    const createTarget = async () => {
-      const created = await browser.createTarget(id);
-      await this.navigation.history.fill(created);
-      return created;
-    };
-    let target = opened ?? (await createTarget());
+    let target = opened ?? (await browser.createTarget(id));
     while (!this.isClosed && !(await this.#setUp(target, scripts)) && !opened) {
       target.devtools.mute();
       browser.releaseFrame(target.id);
       browser.closeTarget(target.id);
-      target = await createTarget();
+      target = await browser.createTarget(id);
     }
     if (this.isClosed) {
       // A popup that is still paused blocks the renderer that it shares with its opener.

@@ -17,7 +17,7 @@ import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
 import { buildBridgePreferences } from "./bridgeScript.ts";
 import { sendChromeScheme } from "./chromeScheme.ts";
 import { attachForwarders, repeatLastOutcome } from "./events.ts";
-import { type PageHistory, restoreHistory, takeDiscardedPage } from "./loading/discardedPages.ts";
+import { takeDiscardedPageUrl } from "./loading/discardedPages.ts";
 import { watchForHungRenderer } from "./loading/hungRenderer.ts";
 import { startInitialLoad } from "./loading/initialLoad.ts";
 import { takeQueuedNavigation } from "./loading/pendingNavigations.ts";
@@ -73,11 +73,11 @@ export function mountServerWebContentsView(
     return { webContentsId: live.webContentsId };
   }
 
-  const discarded = takeDiscardedPage(key, request);
-  const url = resolveMountLoadTarget(request, takeQueuedNavigation(key) ?? discarded?.url);
+  const discardedUrl = takeDiscardedPageUrl(key, request);
+  const url = resolveMountLoadTarget(request, takeQueuedNavigation(key) ?? discardedUrl);
   if (views.has(key)) removeView(request);
   try {
-    const { webContentsId } = buildAndLoadWorkspaceView(host, { ...request, url }, discarded?.history);
+    const { webContentsId } = buildAndLoadWorkspaceView(host, { ...request, url });
     return { webContentsId };
   } catch (error) {
     if (views.has(key)) warnOnFailure("[wcv] indexed mount rollback failed", () => removeView(request));
@@ -113,7 +113,6 @@ function resolveMountLoadTarget(
 function buildAndLoadWorkspaceView(
   host: BrowserWindow,
   request: WorkspaceViewMountRequest,
-  history?: PageHistory,
 ): WorkspaceViewEntry {
   const bounds = resolveInitialViewBounds(request.initialBounds);
   // The rail is usually shown, so assume it is for a view that has no bounds yet.
@@ -125,7 +124,6 @@ function buildAndLoadWorkspaceView(
   setWorkspaceRailBeside(entry.webContents, isRailBeside);
   attachViewToHost(host, entry, bounds);
   installListeners(entry);
-  if (history) restoreHistory(entry.webContents, request.url, history);
   startInitialLoad(entry);
   return entry;
 }

@@ -9,7 +9,7 @@ import { isPageKept } from "../../workspaceContents/keptPages.ts";
 import { isWorkspaceReloadAllowed } from "../../workspaceContents/pageConsent.ts";
 import { sendToHost } from "./events.ts";
 import { isCarryingLiveMedia } from "./liveMedia.ts";
-import { discardedPages, readHistory } from "./loading/discardedPages.ts";
+import { discardedPages } from "./loading/discardedPages.ts";
 import { logger } from "./log.ts";
 import { getLiveEntry, isActiveEntry, isLiveEntry, views, type WorkspaceViewEntry } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
@@ -45,7 +45,6 @@ export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity)
   const hasConsented = await isWorkspaceReloadAllowed(entry.webContents, { mustAnswer: true });
   if (!hasConsented || !canStillDiscard()) return false;
 
-  const history = readHistory(entry.webContents);
   // While this is set, 'destroyed' is expected. If it comes later or after an activation, the view is
   // recovered.
   entry.discardCloseGeneration = generation;
@@ -58,7 +57,7 @@ export async function discardServerWebContentsViewIfSafe(identity: ViewIdentity)
   // The user has left the meeting on this page, and must not join it again by returning to the tab.
   const url = withoutActions(lastSeenUrl);
   if (url !== lastSeenUrl) sendToHost(entry, "did-navigate-in-page", { url, isMainFrame: true });
-  discardedPages.set(key, { serverId, tabId, url, history });
+  discardedPages.set(key, { serverId, tabId, url });
   sendToHost(entry, "discarded");
   return true;
 }

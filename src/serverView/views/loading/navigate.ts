@@ -54,7 +54,7 @@ function keepForNextView({ serverId, tabId, url }: NavigationRequest): void {
   if (!recovery) {
     queueNavigationForPendingMount(key, url);
     // A tab opened in the background may be shown long after the queued navigation has expired.
-    if (tabId !== HOME_TAB_ID) discardedPages.set(key, { ...discardedPages.get(key), serverId, tabId, url });
+    if (tabId !== HOME_TAB_ID) discardedPages.set(key, { serverId, tabId, url });
   } else if (isWorkspaceNavigationUrlAllowed(url, recovery.serverUrl)) recovery.url = url;
   else logger.warn("[wcv] queued recovery navigation rejected by origin allow-list", { key, url });
 }
