@@ -172,8 +172,9 @@ test("a used tab that shows a gateway's error page reloads without asking about 
   const tab = await application.shownPage(({ id }) => id > home.id);
   await tab.click("a", { text: /^Chats/ });
   service.injectFault({ path: "/chats", times: 1 }, { kind: "respond", status: 502, body: "Bad Gateway" });
-  await tab.evaluate("location.reload()");
-  await window.click(".notice button");
+  await tab.evaluate("void setTimeout(() => location.reload())");
+  await tab.waitFor(`document.body?.innerText === "Bad Gateway"`);
+  await application.press("F5");
   await tab.waitFor("document.querySelector('.side') !== null");
   await window.click(".tab-close");
   await shownPage(NAMES[2]!);

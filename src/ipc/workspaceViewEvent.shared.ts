@@ -50,8 +50,6 @@ export interface LoadError {
 export const ABORTED_LOAD = { code: "ERR_ABORTED", errno: LOAD_ABORTED } satisfies LoadError;
 /** Names no cause. */
 export const FAILED_LOAD = { code: "ERR_FAILED", errno: -2 } satisfies LoadError;
-/** The service answered with an error, such as 502 while it is being updated. */
-export const SERVER_ERROR = { code: "ERR_HTTP_RESPONSE_CODE_FAILURE", errno: -379 } satisfies LoadError;
 
 const TRANSIENT_LOAD_ERRORS: readonly LoadError[] = [
   ABORTED_LOAD,

@@ -25,9 +25,6 @@ const documentGenerationOf = (contents: WebContents) => documentGenerations.get(
 /** "error page" is Chromium's own, "server error" what the service answers while it is down. */
 type DocumentKind = "page" | "error page" | "server error";
 
-/** In a hotel, many guests share the address that the service limits with a 429. */
-export const isServerError = (httpStatus: number) => httpStatus === 429 || httpStatus >= 500;
-
 /** Calls `listener` whenever the main frame commits a new document, including an error page. */
 export function onMainFrameDocumentCommitted(
   contents: WebContents,
@@ -35,7 +32,7 @@ export function onMainFrameDocumentCommitted(
 ): Undo {
   const page = listenTo(contents);
   page.on("did-navigate", (_event, _url, httpResponseCode) =>
-    listener(isServerError(httpResponseCode) ? "server error" : "page"),
+    listener(httpResponseCode >= 500 ? "server error" : "page"),
   );
   page.on("did-fail-provisional-load", (_event, errorCode, _description, _url, isInMainFrame) => {
     if (isInMainFrame && errorCode !== LOAD_ABORTED) listener("error page");

@@ -1,6 +1,5 @@
 import {
   LOAD_ABORTED,
-  SERVER_ERROR,
   WORKSPACE_VIEW_EVENT_CHANNEL,
   type WorkspaceViewEvent,
   type WorkspaceViewEventName,
@@ -9,7 +8,6 @@ import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
-import { isServerError } from "../../workspaceContents/documentLifetimes.ts";
 import { handleChatUrlNavigation } from "../routing/chatNavigation.ts";
 import { logger } from "./log.ts";
 import { rememberPageUrl, views, type WorkspaceViewEntry } from "./registry.ts";
@@ -110,13 +108,11 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
   page.on("did-stop-loading", () => {
     if (!isRecovering() && !webContents.isLoading()) sendSuccess("did-stop-loading");
   });
-  const forwardFailure = (errorCode: number, errorDescription: string, validatedURL: string) => {
-    if (errorCode !== LOAD_ABORTED) mainFrameLoadFailed = true;
-    const failure = { errorCode, errorDescription, validatedURL, isMainFrame: true };
-    sendToHost(entry, "did-fail-load", { ...failure, loadRecoveryPending: isRecovering() });
-  };
   page.on("did-fail-load", (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
-    if (isMainFrame) forwardFailure(errorCode, errorDescription, validatedURL);
+    if (!isMainFrame) return;
+    if (errorCode !== LOAD_ABORTED) mainFrameLoadFailed = true;
+    const failure = { errorCode, errorDescription, validatedURL, isMainFrame };
+    sendToHost(entry, "did-fail-load", { ...failure, loadRecoveryPending: isRecovering() });
   });
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame) return;
@@ -126,7 +122,7 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
     }
     sendToHost(entry, "did-start-navigation", { url, isMainFrame, isSameDocument });
   });
-  page.on("did-navigate", (_event, url, httpResponseCode) => {
+  page.on("did-navigate", (_event, url) => {
     // The load that this one replaced can fail after 'did-start-navigation'. An error page emits no 'did-navigate'.
     mainFrameLoadFailed = false;
     try {
@@ -135,11 +131,6 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
       logger.warn("chat-url nav handler threw", error);
     }
     sendToHost(entry, "did-navigate", { url });
-    // Chromium reports such an answer as a failure only if it has no body. A gateway's page would stay for good,
-    // while the root page's error screen reloads the workspace. The service's own page for a 500 stays, because it
-    // may concern just this URL and have a link that leads away from it.
-    if (isServerError(httpResponseCode) && httpResponseCode !== 500)
-      forwardFailure(SERVER_ERROR.errno, SERVER_ERROR.code, url);
   });
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (!isMainFrame) return;

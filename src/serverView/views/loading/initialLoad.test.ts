@@ -83,18 +83,13 @@ test("reports an initial load without an answer after a minute, and still shows 
   assert.deepEqual(takeEvents(), []);
 });
 
-test("reports an answer from an unavailable service as a failed load, until the next one succeeds", () => {
+test("reports a page as loaded whatever its status is", () => {
   const page = mount();
-  for (const [status, names] of [
-    [502, ["did-navigate", "did-fail-load"]],
-    [429, ["did-navigate", "did-fail-load"]],
-    [500, LOADED],
-    [200, LOADED],
-  ] as const) {
+  for (const status of [429, 500, 503]) {
     page.startNavigation(SERVER_URL);
     takeEvents();
     page.finishLoad(SERVER_URL, status);
-    assert.deepEqual(takeEventNames(), names, String(status));
+    assert.deepEqual(takeEventNames(), LOADED, String(status));
   }
 });
 
