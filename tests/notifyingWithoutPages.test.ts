@@ -174,7 +174,7 @@ test("pages come back when their notifiers fail, and when they are not loaded on
   await waitFor("Tidewater's page", () => countPages("tidewater"));
 });
 
-test("the selected workspace's page keeps reloading if no notifier can replace it", async () => {
+test("a shown page reloads by itself three times, also if no notifier can replace it", async () => {
   await selectWorkspace("Larkspur");
   const page = await application.page(({ url, loading }) => url.includes("larkspur") && !loading);
   const path = await page.evaluate<string>("location.pathname");
@@ -185,38 +185,15 @@ test("the selected workspace's page keeps reloading if no notifier can replace i
     performance.now = () => now() + skipped;
     globalThis.skipMinute = () => { skipped += 60_000; };
   })()`);
-  /** Skips the countdown to the next reload, but never during a reload. */
-  const reloadOnceIdle = async () => {
-    const { loading } = (await automation.pages.list()).find(({ id }) => id === page.id)!;
-    if (loading || !(await window.evaluate(`document.querySelector(".countdown") !== null`))) return;
+  await automation.pages.crash(page.id);
+  for (let reloads = 0; reloads < 3; reloads += 1) {
+    await window.waitFor(`document.querySelector(".countdown") !== null`);
     await window.evaluate("skipMinute()");
     await window.waitFor(`!document.querySelector(".countdown")`);
-  };
-  const isCountingOn = `/Still no luck[^]*Reload \\(/.test(document.querySelector(".notice")?.innerText)`;
-  await automation.pages.crash(page.id);
-  await waitFor(
-    "a countdown after the last of the usual reloads",
-    async () => (await window.evaluate(isCountingOn)) || reloadOnceIdle(),
-    { within: MS_PER_MINUTE },
-  );
+  }
+  await window.waitFor(`document.querySelector(".notice")?.innerText.includes("Still no luck")`);
+  await window.waitFor(`document.querySelector(".notice button")?.innerText === "Reload"`);
   restore();
-  await window.evaluate("skipMinute()");
+  await window.click(".notice button");
   await window.waitFor(`!document.querySelector(".notice")`);
-  await application.shownPage({ id: page.id, loading: false });
-});
-
-test("a background page that crashes reloads if no notifier can replace it, however slowly", async (t) => {
-  const { id } = await application.page(({ url, loading }) => url.includes("tidewater") && !loading);
-  await window.evaluate(`{
-    const { setInterval } = globalThis;
-    globalThis.setInterval = (run, delay) => setInterval(run, delay / 60);
-  }`);
-  const host = "tidewater.palvix.test";
-  t.after(service.injectFault({ host, path: "/dashboard" }, { kind: "delay", milliseconds: 2500 }));
-  const seenCount = service.requests.length;
-  await automation.pages.crash(id);
-  await waitFor("the reload", () =>
-    service.requests.slice(seenCount).some(({ url }) => url.startsWith(`https://${host}/dashboard`)),
-  );
-  await application.page({ id, crashed: false, loading: false });
 });

@@ -26,8 +26,6 @@ const TEXTS = {
 interface WorkspaceLoadErrorViewProps {
   readonly failureKind: FailureKind | undefined;
   readonly isVisible: boolean;
-  /** True to reload the page every minute, also after `MAX_AUTO_RELOADS`. */
-  readonly keepsReloading: boolean;
   /** Changes whenever the failed page is loaded again, which this view has not necessarily asked for. */
   readonly retries: number;
   onReload(): void;
@@ -38,7 +36,7 @@ interface WorkspaceLoadErrorViewProps {
  * `MAX_AUTO_RELOADS` times. It stays mounted between failures so that it keeps the attempt count.
  */
 export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
-  const { failureKind, isVisible, keepsReloading, retries, onReload } = props;
+  const { failureKind, isVisible, retries, onReload } = props;
   const [seconds, setSeconds] = useState(RELOAD_COUNTDOWN_SECONDS);
   const [attempts, setAttempts] = useState(0);
   const [isReloading, setReloading] = useState(false);
@@ -46,7 +44,7 @@ export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
   const button = useRef<HTMLButtonElement>(null);
   const isShown = isVisible && failureKind !== undefined;
   const isExhausted = attempts >= MAX_AUTO_RELOADS;
-  const isCountingDown = isShown && (!isExhausted || keepsReloading);
+  const isCountingDown = isShown && !isExhausted;
   if (retries !== knownRetries) {
     setKnownRetries(retries);
     setReloading(true);

@@ -1,14 +1,13 @@
 import { useEffect, useRef, useState } from "react";
 import { t } from "../../../i18n/translate.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
-import { notifierServedWorkspacesAtom } from "../../../state/live/servedWorkspaces.shared.ts";
 import { LOADING_ERROR_VIEW_RELOAD_SERVER_CLICKED } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { isAuthChromeActiveAtom } from "../serverSelection.ts";
 import { reloadTab } from "../tabCommands.ts";
-import { useMinutelyRetry, useOnlineRetry } from "./pageRetries.ts";
 import { INITIAL_LOAD_STATE, reduceLoadState } from "./paneLoadState.ts";
+import { useOnlineRetry } from "./useOnlineRetry.ts";
 import { useWorkspaceViewTab, type WorkspaceViewTabOptions } from "./useWorkspaceViewTab.ts";
 import { WorkspaceLoadErrorView } from "./WorkspaceLoadErrorView.tsx";
 
@@ -60,11 +59,6 @@ export function WorkspacePane(props: WorkspacePaneProps) {
   };
   const canRetry = isFailed && !isAuthChromeActive;
   useOnlineRetry({ serverId, isFailed: canRetry, isSelected: isShown, onRetry: retry });
-  // Without a notifier, only the home page delivers the workspace's badges, messages and calls.
-  const isServed = useAtomValue(notifierServedWorkspacesAtom).includes(serverId);
-  const isRetrying = load.isLoading && !hasMountFailed;
-  const mustKeepRetrying = isHome && !isServed && !isRetrying;
-  useMinutelyRetry(canRetry && !isShown && mustKeepRetrying, retry);
 
   return (
     <div ref={placeholderRef} className="workspace-pane" data-shown={isShown}>
@@ -73,7 +67,6 @@ export function WorkspacePane(props: WorkspacePaneProps) {
         key={load.finishedLoads}
         failureKind={failure}
         isVisible={isShown}
-        keepsReloading={mustKeepRetrying}
         retries={load.retries}
         onReload={retry}
       />

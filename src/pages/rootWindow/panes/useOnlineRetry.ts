@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent } from "react";
-import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { notifierServedWorkspacesAtom } from "../../../state/live/servedWorkspaces.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
@@ -51,16 +50,6 @@ function onServedAgain(serverId: string, listener: () => void): Undo {
     wasServed = isServed();
     if (hasReturned) listener();
   });
-}
-
-/** Retries a page every minute while `isWanted` is true. */
-export function useMinutelyRetry(isWanted: boolean, onRetry: () => void): void {
-  const retry = useEffectEvent(onRetry);
-  useEffect(() => {
-    if (!isWanted) return;
-    const timer = setInterval(() => retry(), MS_PER_MINUTE);
-    return () => clearInterval(timer);
-  }, [isWanted]);
 }
 
 function getRandomDelay(): number {
