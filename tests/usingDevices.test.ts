@@ -33,19 +33,27 @@ async function start(platform: StartOptions["platform"]) {
 }
 
 test("on Linux a page gets a device only after a click, or for a call that the user started", async () => {
-  const { application, automation, windowId, page, click, captureByScript } = await start("linux");
+  const { application, automation, windowId, page, click, result, captureByScript, reload } =
+    await start("linux");
+  assert.equal(await captureByScript("audio"), "NotAllowedError");
+  await click("microphone");
+  await result("microphone", /^Live: Fake/);
+  await click("camera");
+  await result("camera", /^Live: fake/);
+
+  await reload();
   assert.equal(await captureByScript("audio"), "NotAllowedError");
   await page.press("Shift");
   await automation.windows.blur(windowId);
   await automation.windows.focus(windowId);
   assert.equal(await captureByScript("audio"), "NotAllowedError");
+  await page.press("Shift");
+  assert.equal(await captureByScript("audio"), "audio");
 
   await click("start-call");
   const call = await application.shownPage(({ url, loading }) => url.includes("call=voice") && !loading);
   assert.equal(await call.evaluate(CAPTURE("video")), "NotAllowedError");
   assert.equal(await call.evaluate(CAPTURE("audio")), "audio");
-  await call.press("Shift");
-  assert.equal(await call.evaluate(CAPTURE("video")), "video");
 });
 
 test("on macOS the OS's prompt decides, is remembered, and a denial offers the settings", async () => {
@@ -68,21 +76,17 @@ test("on macOS the OS's prompt decides, is remembered, and a denial offers the s
   await result("camera", /NotAllowedError|denied/);
 });
 
-for (const platform of ["win32", "linux"] as const) {
-  test(`on ${platform} a page that was reloaded gets the devices that it had, and no others`, async () => {
-    const { click, result, captureByScript, reload } = await start(platform);
-    await click("microphone");
-    await result("microphone", /^Live: Fake/);
-    await reload();
-    assert.deepEqual(
-      [await captureByScript("audio"), await captureByScript("video")],
-      ["audio", "NotAllowedError"],
-    );
-  });
-}
+test("on Windows a grant is remembered for the run, and a denial offers the settings", async () => {
+  const { automation, user, click, result, captureByScript, reload, waitForOpenedUrl } = await start("win32");
+  assert.equal(await captureByScript("audio"), "NotAllowedError");
+  await click("microphone");
+  await result("microphone", /^Live/);
+  await reload();
+  assert.deepEqual(
+    [await captureByScript("audio"), await captureByScript("video")],
+    ["audio", "NotAllowedError"],
+  );
 
-test("on Windows a denial offers the settings", async () => {
-  const { automation, user, click, result, waitForOpenedUrl } = await start("win32");
   await automation.preferences.setMediaAccess("camera", "denied");
   await click("camera");
   await user.answer("Open Settings");

@@ -22,6 +22,7 @@ import {
   hasNoExplicitMediaDenial,
   hasRequiredDarwinMediaAccessWithoutDenial,
   hasRequiredPersistedMediaAccess,
+  hasRequiredWindowsMediaAccess,
 } from "./osMediaAccess.ts";
 import {
   getOriginOrNull,
@@ -35,28 +36,25 @@ import { isTrustedMediaFrame, type PermissionFrame, type PermissionRequestState 
 
 type MediaTypes = readonly UserMediaType[];
 
-/**
- * Only macOS prompts the user and remembers the answer. Elsewhere, grants are kept here, by origin, for one run, so
- * that a page that is reloaded during a call can rejoin it with the same devices.
- */
-const mediaGrantsBySession = new WeakMap<Session, Map<string, Set<UserMediaType>>>();
+/** Windows has no prompt whose answer it could remember, so grants are kept here, by origin, for one run. */
+const windowsMediaGrantsBySession = new WeakMap<Session, Map<string, Set<UserMediaType>>>();
 
-function rememberMediaGrant({ session }: WebContents, origin: string | null, types: MediaTypes): void {
-  if (process.platform === "darwin" || !origin) return;
-  const grants = mediaGrantsBySession.get(session) ?? new Map<string, Set<UserMediaType>>();
+function rememberWindowsMediaGrant({ session }: WebContents, origin: string | null, types: MediaTypes): void {
+  if (process.platform !== "win32" || !origin) return;
+  const grants = windowsMediaGrantsBySession.get(session) ?? new Map<string, Set<UserMediaType>>();
   grants.set(origin, new Set([...(grants.get(origin) ?? []), ...types]));
-  mediaGrantsBySession.set(session, grants);
+  windowsMediaGrantsBySession.set(session, grants);
 }
 
-function hasEarlierMediaGrant({ session }: WebContents, origin: string | null, types: MediaTypes): boolean {
-  const granted = origin ? mediaGrantsBySession.get(session)?.get(origin) : undefined;
-  return types.every((type) => granted?.has(type)) && hasNoExplicitMediaDenial(types);
+function hasWindowsMediaGrant({ session }: WebContents, origin: string | null, types: MediaTypes): boolean {
+  const granted = origin ? windowsMediaGrantsBySession.get(session)?.get(origin) : undefined;
+  return types.every((type) => granted?.has(type)) && hasRequiredWindowsMediaAccess(types);
 }
 
 function hasRememberedMediaAccess(contents: WebContents, origin: string | null, types: MediaTypes): boolean {
   return (
     isActiveWorkspaceTabContents(contents) &&
-    (hasRequiredPersistedMediaAccess(types) || hasEarlierMediaGrant(contents, origin, types))
+    (hasRequiredPersistedMediaAccess(types) || hasWindowsMediaGrant(contents, origin, types))
   );
 }
 
@@ -117,7 +115,7 @@ export async function handleMediaPermissionCase(request: PermissionRequestState)
   if (!hasReason) return false;
 
   markServerWebContentsUserMediaGrant(contents, types);
-  rememberMediaGrant(contents, requestOrigin, types);
+  rememberWindowsMediaGrant(contents, requestOrigin, types);
   if (live.hasNativeMediaContinuation) markWorkspaceNativeMediaContinuation(contents);
   return true;
 }

@@ -50,6 +50,10 @@ export function hasRequiredDarwinMediaAccessWithoutDenial(types: MediaTypes): bo
   return process.platform === "darwin" && hasNoExplicitMediaDenial(types);
 }
 
+export function hasRequiredWindowsMediaAccess(types: MediaTypes): boolean {
+  return process.platform === "win32" && hasNoExplicitMediaDenial(types);
+}
+
 function willMacPrompt(device: Device): boolean {
   return process.platform === "darwin" && getDeviceAccessStatus(device) === "not-determined";
 }
