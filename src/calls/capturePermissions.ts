@@ -14,11 +14,6 @@ const WINDOWS_SETTINGS_URLS: Readonly<Record<CaptureSource, string>> = {
   system: "ms-settings:sound",
 };
 
-const openedSettings = new Set<CaptureSource>();
-
-/** True if the user has opened the source's settings page in this run, and may have changed the permission there. */
-export const wasSettingsPageOpened = (source: CaptureSource): boolean => openedSettings.has(source);
-
 /** Always "granted" on Linux, which has no such permission, and no `getMediaAccessStatus`. */
 export function getDeviceAccessStatus(device: "microphone" | "camera") {
   const hasSetting = process.platform === "darwin" || process.platform === "win32";
@@ -43,6 +38,5 @@ export async function openCapturePermissionSettings(source: CaptureSource): Prom
   if (!url) return false;
   // Bypasses our `openExternal`, which blocks these schemes so that pages cannot open system settings.
   await shell.openExternal(url);
-  openedSettings.add(source);
   return true;
 }

@@ -3,8 +3,7 @@ import { test } from "node:test";
 import { systemPreferences } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { mockProcess, startTestProcess } from "../../testing/testProcess.ts";
-import { openCapturePermissionSettings } from "../capturePermissions.ts";
-import { ensureMicrophoneCaptureAccess, handleMediaPermissionRequest } from "./osMediaAccess.ts";
+import { ensureMicrophoneCaptureAccess } from "./osMediaAccess.ts";
 
 test("microphone access follows the OS's status, and a prompt that fails counts as a refusal", async (t) => {
   const { listMessageBoxes, log } = await startTestProcess(t);
@@ -19,17 +18,4 @@ test("microphone access follows the OS's status, and a prompt that fails counts 
     assert.equal(await ensureMicrophoneCaptureAccess(undefined, { showsRecovery: false }), expected, status);
   }
   assert.deepEqual([listMessageBoxes(), log], [[], ["Failed to request microphone access:"]]);
-});
-
-test("macOS: offers a restart if access is still denied after the user opened the settings", async (t) => {
-  const { listMessageBoxes, advanceTime } = await startTestProcess(t);
-  mockProcess(t, { platform: "darwin" });
-  controls.preferences.setMediaAccess("camera", "denied");
-  await openCapturePermissionSettings("camera");
-  const isAllowed = handleMediaPermissionRequest(["video"], undefined);
-  await advanceTime();
-  const [box] = listMessageBoxes();
-  assert.match(box!.buttons.join(), /^Open Settings,Restart \S+,Cancel$/);
-  controls.messageBoxes.answer(box!.id, { button: "Cancel" });
-  assert.equal(await isAllowed, false);
 });

@@ -1,16 +1,9 @@
 import { type BrowserWindow, systemPreferences } from "electron";
-import { t } from "../../i18n/translate.shared.ts";
 import { isRecent } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { askForMediaPermissionSettings } from "../../rootWindow/messageBoxes.ts";
 import type { UserMediaType } from "../../workspaceContents/mediaOwnership.ts";
-import {
-  getCapturePermissionSettingsUrl,
-  getDeviceAccessStatus,
-  openCapturePermissionSettings,
-  wasSettingsPageOpened,
-} from "../capturePermissions.ts";
-import { getAppDisplayName, showPermissionRecoveryDialog } from "./permissionRecoveryDialog.ts";
+import { getDeviceAccessStatus, openCapturePermissionSettings } from "../capturePermissions.ts";
 
 /* macOS and Windows decide for themselves whether the app may use the microphone and the camera. */
 
@@ -104,28 +97,11 @@ async function offerSettingsIfDenied(device: Device, parent: BrowserWindow | und
   if (isRecent(closedAt, MEDIA_PERMISSION_SETTINGS_COOLDOWN_MS)) return;
   settingsDialogs.set(device, "open");
   try {
-    if (process.platform === "darwin" && status === "denied" && wasSettingsPageOpened(device)) {
-      await offerRestart(device, parent);
-    } else if (await askForMediaPermissionSettings(device, parent, status === "restricted")) {
-      await openCapturePermissionSettings(device);
-    }
+    const wantsSettings = await askForMediaPermissionSettings(device, parent, status === "restricted");
+    if (wantsSettings) await openCapturePermissionSettings(device);
   } catch (error) {
     logger.warn("Failed to open media permission settings dialog:", error);
   } finally {
     settingsDialogs.set(device, Date.now());
   }
-}
-
-/** macOS denies access until the app restarts, even if the user has allowed it in the settings since. */
-async function offerRestart(device: Device, parent: BrowserWindow | undefined): Promise<void> {
-  const appName = getAppDisplayName();
-  const permissionType = t(`dialog.mediaPermission.${device}`);
-  await showPermissionRecoveryDialog({
-    parent,
-    appName,
-    title: t("dialog.mediaPermission.title"),
-    message: t("dialog.mediaPermission.restartMessage", { permissionType, appName }),
-    detail: t("dialog.mediaPermission.restartDetail", { permissionType, appName }),
-    settingsUrl: getCapturePermissionSettingsUrl(device)!,
-  });
 }

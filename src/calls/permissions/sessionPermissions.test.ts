@@ -5,7 +5,7 @@ import { type BrowserWindow, systemPreferences } from "electron";
 import { preferenceControls } from "../../../runtime/shell/system/systemPreferences.ts";
 import { setOpenDialog } from "../../rootWindow/overlay/openDialog.shared.ts";
 import { watchOverlayVisibility } from "../../rootWindow/overlay/openDialogMirror.ts";
-import { answerMessageBoxes, CANCEL, HERE, TestPage, THERE } from "../../testing/testPages.ts";
+import { answerMessageBoxes, CANCEL, CONFIRM, HERE, TestPage, THERE } from "../../testing/testPages.ts";
 import { markShellControlMediaInput } from "../../workspaceContents/mediaControlInput.ts";
 import {
   forgetAllWorkspaceUserGestures,
@@ -295,7 +295,7 @@ test("offers each denied device's settings once, and again 15 seconds after the 
       t.mock.timers.tick(20_000);
       await ask(VIDEO);
     }
-    return CANCEL;
+    return CONFIRM;
   });
   assert.equal(await ask({ mediaTypes: ["video", "audio"] }), false);
   assert.match(shown.map(({ message }) => message).join(), /microphone.*camera/i);
@@ -305,4 +305,6 @@ test("offers each denied device's settings once, and again 15 seconds after the 
   t.mock.timers.tick(1);
   await ask(VIDEO);
   assert.equal(shown.length, 3);
+  await ask(AUDIO);
+  assert.deepEqual(shown[3], shown[0]);
 });

@@ -176,9 +176,6 @@ export const dialog = {
     restricted:
       "Your organization or device policy restricts access. Contact your administrator to allow Zorbel to use this device.",
     detailWindows: "Open Windows privacy settings and allow access for desktop apps, then try again.",
-    restartMessage: "{{- permissionType}} access is still disabled for {{- appName}}.",
-    restartDetail:
-      "If you turned on {{- appName}} in System Settings → Privacy & Security → {{- permissionType}}, restart {{- appName}} to finish.",
   },
   accessibilityPermission: {
     title: "Computer Control",
