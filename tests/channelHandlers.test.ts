@@ -20,7 +20,7 @@ const MESSAGES: Record<string, readonly string[]> = {
   "clip-spool:": ["release"],
   "clip-recorder/": ["open-ack"],
   "clip-camera-overlay/": ["ready", "failed"],
-  "screen-sharing/": ["state-changed", "halt"],
+  "screen-sharing/": ["state-changed"],
   "screen-sharing-overlay/": ["ready", "request-state", "toggle-collapsed", "stop", "clip-command"],
   "native-card/": ["ready", "action", "open-menu", "resize"],
   "call-island/": ["ready", "hover", "command"],

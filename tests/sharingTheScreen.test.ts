@@ -161,21 +161,6 @@ test("a page that never confirms its capture is reloaded, though it has unsaved 
   await waitForPillToGo();
 });
 
-test("a page that captures the screen without the picker is restarted before it receives anything", async () => {
-  const { playground } = await startCapturing({ platform: "linux" });
-  const { page } = playground;
-  const screen = `{ video: { mandatory: { chromeMediaSource: "desktop" } } }`;
-  const refusal = page.evaluate(`navigator.mediaDevices.getUserMedia(${screen}).catch(({ name }) => name)`);
-  assert.equal(await refusal, "NotAllowedError");
-  // The bridge script has not replaced the older function.
-  await page.evaluate(`isOld = true;
-    addEventListener("click", () =>
-      navigator.webkitGetUserMedia(${screen}, () => (localStorage.hasSeenScreen = "yes"), console.error));`);
-  await page.click("body");
-  await page.waitFor(`!globalThis.isOld && document.querySelector(".playground") !== null`);
-  assert.equal(await page.evaluate("localStorage.hasSeenScreen ?? null"), null);
-});
-
 test("Wayland shows its own picker also for X11 windows, and the pill stays out of the picture", async () => {
   const { playground, user, readPill } = await startCapturing({
     environment: { XDG_SESSION_TYPE: "wayland", WAYLAND_DISPLAY: "wayland-0" },

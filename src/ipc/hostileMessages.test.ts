@@ -171,7 +171,7 @@ async function assertRefusesHostileMessages(channel: DesktopIpcChannel, warmUpMe
 const channels = Object.keys(desktopIpcContracts()) as DesktopIpcChannel[];
 
 test("every channel rejects hostile arguments quickly and does not log them", async () => {
-  assert.equal(channels.length, 136);
+  assert.equal(channels.length, 135);
   for (const channel of channels) await assertRefusesHostileMessages(channel, 0);
 });
 

@@ -25,51 +25,16 @@ export function provideDisplayMedia(): void {
   if (!globalThis.MediaDevices) return;
   MediaDevices.prototype.getDisplayMedia = async ({ video = true, audio = false } = {}) => {
     if (!video) throw new TypeError("video must be requested");
-    return captureScreen(Boolean(audio));
+    const answer = await requestFromMain<CaptureAnswer>({
+      type: "displayMedia",
+      audio: Boolean(audio),
+      userGesture: navigator.userActivation.isActive,
+    });
+    if ("error" in answer) throw new DOMException(answer.message, answer.error);
+    const tracks: MediaStreamTrack[] = [await createVideoTrack(answer.source)];
+    if (answer.hasAudio) tracks.push(createLoopbackTrack(answer.isSilent));
+    return new MediaStream(tracks);
   };
-
-  const { getUserMedia } = MediaDevices.prototype;
-  async function getDesktopOrUserMedia(this: MediaDevices, constraints?: MediaStreamConstraints) {
-    const { mandatory } = (constraints?.video ?? {}) as { mandatory?: DesktopConstraints };
-    if (!["desktop", "screen"].includes(mandatory?.chromeMediaSource ?? "")) {
-      return getUserMedia.call(this, constraints);
-    }
-    return captureScreen(Boolean(constraints?.audio), mandatory?.chromeMediaSourceId ?? "screen:0:0");
-  }
-  MediaDevices.prototype.getUserMedia = getDesktopOrUserMedia;
-
-  // The older function, which a page that replaces `mediaDevices.getUserMedia` usually forgets.
-  Object.defineProperty(Navigator.prototype, "webkitGetUserMedia", {
-    value(
-      this: Navigator,
-      constraints: MediaStreamConstraints,
-      onSuccess: (stream: MediaStream) => void,
-      onError: (error: unknown) => void,
-    ) {
-      getDesktopOrUserMedia.call(this.mediaDevices, constraints).then(onSuccess, onError);
-    },
-    configurable: true,
-    writable: true,
-  });
-}
-
-/** Electron's own constraints, with which `getUserMedia` captures the screen. */
-interface DesktopConstraints {
-  readonly chromeMediaSource?: string;
-  readonly chromeMediaSourceId?: string;
-}
-
-async function captureScreen(audio: boolean, source?: string): Promise<MediaStream> {
-  const answer = await requestFromMain<CaptureAnswer>({
-    type: "screen",
-    audio,
-    userGesture: navigator.userActivation.isActive,
-    source,
-  });
-  if ("error" in answer) throw new DOMException(answer.message, answer.error);
-  const tracks: MediaStreamTrack[] = [await createVideoTrack(answer.source)];
-  if (answer.hasAudio) tracks.push(createLoopbackTrack(answer.isSilent));
-  return new MediaStream(tracks);
 }
 
 /** Calls `listener` when the automation API makes this change to the page's captures. */

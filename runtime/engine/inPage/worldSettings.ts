@@ -49,7 +49,7 @@ export type Report =
   /** Once it arrives, so have all events of the page that preceded it. */
   | { type: "marker"; marker: string }
   | { type: "permission"; id: string; permission: PermissionName; details: PermissionDetails }
-  | ({ type: "screen"; id: string } & ScreenRequest)
+  | ({ type: "displayMedia"; id: string } & DisplayMediaRequest)
   | { type: "sourcePicture"; id: string; source: string };
 
 export type PermissionName =
@@ -68,11 +68,9 @@ export interface PermissionDetails {
   readonly externalURL?: string;
 }
 
-export interface ScreenRequest {
+export interface DisplayMediaRequest {
   readonly audio: boolean;
   readonly userGesture: boolean;
-  /** The source that `getUserMedia` names. `getDisplayMedia` names none. */
-  readonly source?: string;
 }
 
 /** A capture source's current look: plain rectangles and pictures of pages, bottom first. */

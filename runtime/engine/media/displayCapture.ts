@@ -1,37 +1,25 @@
 import type { WebFrameMain as ElectronWebFrameMain, Streams } from "electron";
 import { getApplication } from "../applicationHooks.ts";
-import type { CaptureAnswer, ScreenRequest, SourceLayer, SourcePicture } from "../inPage/worldSettings.ts";
+import type {
+  CaptureAnswer,
+  DisplayMediaRequest,
+  SourceLayer,
+  SourcePicture,
+} from "../inPage/worldSettings.ts";
 import type { Page } from "../pages/chromiumPage.ts";
 import { WebFrameMain } from "../pages/webFrameMain.ts";
 import { isSystemAudioSilent } from "./audioDevices.ts";
 
 const REFUSED = { error: "NotAllowedError", message: "Permission denied" };
 
-/**
- * Asks for the "display-capture" permission. Once it is granted, `getUserMedia` gets the source that it names,
- * and `getDisplayMedia` gets what the session's display-media handler chooses.
- */
-export function requestScreen(
+/** Asks the session's display-media handler, once the "display-capture" permission has been granted. */
+export async function requestDisplayMedia(
   page: Page,
   frame: WebFrameMain,
-  request: ScreenRequest,
+  { audio, userGesture }: DisplayMediaRequest,
 ): Promise<CaptureAnswer> {
-  const { audio, source } = request;
   const mediaTypes = audio ? (["audio", "video"] as const) : (["video"] as const);
-  return new Promise((resolve) => {
-    page.permissions.ask(frame, "display-capture", { mediaTypes }, (isGranted) => {
-      if (!isGranted) resolve(REFUSED);
-      else if (source) resolve({ source, hasAudio: audio, isSilent: isSystemAudioSilent() });
-      else resolve(requestDisplayMedia(page, frame, request));
-    });
-  });
-}
-
-function requestDisplayMedia(
-  page: Page,
-  frame: WebFrameMain,
-  request: ScreenRequest,
-): CaptureAnswer | Promise<CaptureAnswer> {
+  if (!(await page.permissions.request(frame, "display-capture", { mediaTypes }))) return REFUSED;
   const handler = page.session.permissions.displayMedia;
   if (!handler) return { error: "NotSupportedError", message: "Not supported" };
   return new Promise((resolve) => {
@@ -43,11 +31,10 @@ function requestDisplayMedia(
       if (!streams) return resolve(REFUSED);
       resolve({
         source: identify(streams.video!),
-        hasAudio: request.audio && streams.audio !== undefined,
+        hasAudio: audio && streams.audio !== undefined,
         isSilent: isSystemAudioSilent(),
       });
     };
-    const { audio, userGesture } = request;
     const details = { audioRequested: audio, videoRequested: true, userGesture };
     handler({ frame: frame as never, securityOrigin: `${frame.origin}/`, ...details }, answer);
   });

@@ -1,6 +1,6 @@
 import { createEvent, emitSafely, emitVetoable } from "../../shell/shellEvents.ts";
 import type { Report } from "../inPage/worldSettings.ts";
-import { drawSource, requestScreen } from "../media/displayCapture.ts";
+import { drawSource, requestDisplayMedia } from "../media/displayCapture.ts";
 import type { Page } from "./chromiumPage.ts";
 import { WebFrameMain } from "./webFrameMain.ts";
 
@@ -54,8 +54,8 @@ export class Reports {
           this.#page.permissions.request(frame, report.permission, report.details),
         );
         break;
-      case "screen":
-        void this.#answer(frame, report, () => requestScreen(this.#page, frame, report));
+      case "displayMedia":
+        void this.#answer(frame, report, () => requestDisplayMedia(this.#page, frame, report));
         break;
       case "sourcePicture":
         void this.#answer(frame, report, () => drawSource(report.source).catch(() => null));

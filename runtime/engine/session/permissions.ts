@@ -41,21 +41,8 @@ export class Permissions {
 
   /** Calls the request handler, which may respond asynchronously. */
   request(frame: WebFrameMain, permission: PermissionName, given: PermissionDetails): Promise<boolean> {
-    return new Promise((resolve) => this.ask(frame, permission, given, resolve));
-  }
-
-  /** Like `request`, but goes on within the handler's call of its callback. */
-  ask(
-    frame: WebFrameMain,
-    permission: PermissionName,
-    given: PermissionDetails,
-    proceed: (isGranted: boolean) => void,
-  ): void {
     const handler = this.#page.session.permissions.request;
-    if (!handler) {
-      proceed(true);
-      return;
-    }
+    if (!handler) return Promise.resolve(true);
     const hasSecurityOrigin = permission === "media" || permission === "display-capture";
     const details = {
       requestingUrl: frame.url,
@@ -63,6 +50,8 @@ export class Permissions {
       ...given,
       ...(hasSecurityOrigin && { securityOrigin: `${frame.origin}/` }),
     };
-    handler(this.#page.contents as never, permission, (granted) => proceed(granted === true), details);
+    return new Promise((resolve) => {
+      handler(this.#page.contents as never, permission, (granted) => resolve(granted === true), details);
+    });
   }
 }

@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { setImmediate as settle } from "node:timers/promises";
 import { type BrowserWindow, systemPreferences } from "electron";
 import { preferenceControls } from "../../../runtime/shell/system/systemPreferences.ts";
 import { setOpenDialog } from "../../rootWindow/overlay/openDialog.shared.ts";
@@ -12,7 +11,6 @@ import {
   markWorkspaceNativeMediaContinuation,
   markWorkspaceUserGesture,
 } from "../../workspaceContents/userGestures.ts";
-import { noteDisplayMediaRequest } from "./hiddenCaptures.ts";
 import { createPermissionCheckHandler, createPermissionRequestHandler } from "./sessionPermissions.ts";
 
 const rootWindow = { isDestroyed: () => false, isMinimized: () => false, isVisible: () => true, show() {} };
@@ -23,30 +21,6 @@ const { setMediaAccess } = preferenceControls;
 const AUDIO = { mediaTypes: ["audio"] };
 const VIDEO = { mediaTypes: ["video"] };
 const FOREIGN_FRAME = { isMainFrame: false, requestingUrl: THERE, embeddingOrigin: HERE };
-
-/** Sends a synchronous message when it is to be halted, as the bridge script does. */
-class HaltingPage extends TestPage {
-  readonly session = {};
-  isHalted = false;
-  #halts = 0;
-
-  send = (channel: string): void => {
-    this.#halts += 1;
-    if (!this.isHalted) this.#halt(channel);
-  };
-
-  #halt(channel: string): void {
-    if (this.#halts === 0) return;
-    this.#halts -= 1;
-    this.isHalted = true;
-    const letContinue = () => {
-      this.isHalted = false;
-      this.#halt(channel);
-    };
-    const event = Object.defineProperty({ senderFrame: this.mainFrame }, "returnValue", { set: letContinue });
-    this.ipc.emit(channel, event);
-  }
-}
 
 watchOverlayVisibility();
 let minutes = 0;
@@ -59,7 +33,7 @@ function setUp(t: TestContext, platform: NodeJS.Platform = "linux") {
   t.after(() => setOpenDialog(null));
   setMediaAccess("microphone", "granted");
   setMediaAccess("camera", "granted");
-  const page = new HaltingPage(t).show();
+  const page = Object.assign(new TestPage(t).show(), { session: {} });
   const describe = (details: object) => ({ isMainFrame: true, requestingUrl: page.url, ...details });
   return {
     page,
@@ -79,13 +53,6 @@ function setUp(t: TestContext, platform: NodeJS.Platform = "linux") {
 }
 
 type Setting = ReturnType<typeof setUp>;
-
-async function pass(t: TestContext, milliseconds: number): Promise<void> {
-  for (let passed = 0; passed < milliseconds; passed += 50) {
-    t.mock.timers.tick(50);
-    await settle();
-  }
-}
 
 const WITHOUT_GESTURE = ["fullscreen", "display-capture", "speaker-selection", "clipboard-sanitized-write"];
 const WITH_GESTURE = ["media", "clipboard-read"];
@@ -122,8 +89,13 @@ for (const [situation, arrange, given, expected] of SITUATIONS) {
     for (const permission of [...WITH_GESTURE, ...WITHOUT_GESTURE, ...NEVER]) {
       const isGranted = expected.includes(permission);
       assert.equal(setting.check(permission, details), isGranted, `check of ${permission}`);
-      if (permission === "display-capture" && situation === "without a click") continue;
-      assert.equal(await setting.request(permission, details), isGranted, `request for ${permission}`);
+      // The check lets a page offer to share the screen, but its request needs a click.
+      const lacksClick = permission === "display-capture" && situation === "without a click";
+      assert.equal(
+        await setting.request(permission, details),
+        isGranted && !lacksClick,
+        `request for ${permission}`,
+      );
     }
   });
 }
@@ -192,44 +164,6 @@ test("a request for no device needs a click", async (t) => {
   assert.equal(await request("media", { mediaTypes: [] }), false);
   click();
   assert.equal(await request("media", { mediaTypes: [] }), true);
-});
-
-test("a page gets the screen only while its scripts are halted, and is restarted if no picker opens", async (t) => {
-  const { page, click, request } = setUp(t);
-  const crash = t.mock.fn();
-  Object.assign(page, { forcefullyCrashRenderer: crash });
-  t.mock.method(console, "error", () => {});
-  assert.equal(await request("display-capture"), false);
-  click();
-  // Electron may call the handler while it is given the answer, or later.
-  for (const delay of [0, 500]) {
-    assert.equal(await request("display-capture"), true);
-    assert.equal(page.isHalted, true);
-    await pass(t, delay);
-    noteDisplayMediaRequest(page.contents);
-    assert.equal(page.isHalted, false);
-    await pass(t, 50);
-  }
-  await pass(t, 3000);
-  assert.equal(crash.mock.callCount(), 0);
-
-  click();
-  assert.equal(await request("display-capture"), true);
-  const answer = t.mock.fn();
-  const details = { isMainFrame: true, requestingUrl: page.url };
-  await handleRequest(page.contents, "display-capture", answer, details);
-  await pass(t, 3000);
-  assert.deepEqual([crash.mock.callCount(), page.isHalted, answer.mock.callCount()], [1, true, 0]);
-  page.emit("render-process-gone");
-  assert.deepEqual(answer.mock.calls[0]?.arguments, [false]);
-});
-
-test("without the Screen Recording permission of macOS, a page is not halted", async (t) => {
-  const { page, click, request } = setUp(t, "darwin");
-  setMediaAccess("screen", "denied");
-  click();
-  assert.equal(await request("display-capture"), true);
-  assert.equal(page.isHalted, false);
 });
 
 test("Windows remembers a grant for the active page, until the OS denies the device", async (t) => {

@@ -8,7 +8,6 @@ import {
   hasRecentWorkspaceUserGesture,
 } from "../../workspaceContents/userGestures.ts";
 import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
-import { grantDisplayCapture } from "./hiddenCaptures.ts";
 import {
   checkHeldMediaPermission,
   checkMediaPermission,
@@ -54,8 +53,7 @@ export function createPermissionRequestHandler(rootWindow: BrowserWindow) {
     } catch (error) {
       logger.warn("Permission request failed closed", { permission, error: sanitizeErrorForLog(error) });
     }
-    if (isGranted && permission === "display-capture") grantDisplayCapture(contents, answer);
-    else answer(isGranted);
+    answer(isGranted);
   };
 }
 

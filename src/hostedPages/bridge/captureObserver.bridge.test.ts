@@ -48,7 +48,7 @@ function startPage(t: TestContext, { canShareScreen = true } = {}) {
     }
   }
 
-  let outcome: () => unknown;
+  let outcome: () => unknown = () => new MediaStream("video");
   const capture = async (_constraints: object) => (await outcome()) as MediaStream;
   const mediaDevices = { getUserMedia: capture, getDisplayMedia: canShareScreen ? capture : undefined };
   const bridge = loadWorkspaceBridge({
@@ -63,6 +63,7 @@ function startPage(t: TestContext, { canShareScreen = true } = {}) {
       outcome = result;
       return mediaDevices.getDisplayMedia!({});
     },
+    getUserMedia: (constraints: object) => mediaDevices.getUserMedia(constraints),
     useDevice(kind: string, result: () => unknown = () => new MediaStream(kind)) {
       outcome = result;
       return mediaDevices.getUserMedia({ [kind]: true });
@@ -119,6 +120,14 @@ test("errors reach the page, and only a source that does not start counts as a f
   const timeOut = refuse("AbortError", "Timeout starting video source");
   await assert.rejects(shareScreen(timeOut), { name: "AbortError" });
   assert.deepEqual(takeReports(), ["capture-failed"]);
+});
+
+test("refuses to capture the screen as a device, which would bypass the picker", async (t) => {
+  const { getUserMedia } = startPage(t);
+  const screen = { mandatory: { chromeMediaSource: "desktop" } };
+  for (const constraints of [{ video: screen }, { audio: screen, video: true }]) {
+    await assert.rejects(getUserMedia(constraints), { name: "NotAllowedError" });
+  }
 });
 
 test("the main process can stop a capture, even after the page has replaced the APIs", async (t) => {

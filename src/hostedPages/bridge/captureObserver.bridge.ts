@@ -1,5 +1,5 @@
 import { contextBridge } from "electron";
-import { sendReport, sendSync, subscribeToMain } from "../../ipc/mainMessages.bridge.ts";
+import { sendReport, subscribeToMain } from "../../ipc/mainMessages.bridge.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { type CaptureReporter, trackCapturesInMainWorld } from "./captureTracking.bridge.ts";
 
@@ -33,9 +33,6 @@ function createReporter(reportToken: string): CaptureReporter {
 }
 
 export function installCaptureObserver(): void {
-  // Sent before the main process lets the page capture the screen.
-  subscribeToMain("screen-sharing/halt", () => sendSync("screen-sharing/halt"));
-
   const reportToken = createRandomToken();
   const controlName = `__zorbelScreenSharingControl_${createRandomToken()}`;
   contextBridge.exposeInMainWorld(OBSERVER_NAME, createReporter(reportToken));

@@ -206,7 +206,7 @@ export function trackCapturesInMainWorld(
   async function getTrackedUserMedia(constraints?: MediaStreamConstraints): Promise<MediaStream> {
     const ifRequested = (group: Group, wish: unknown) =>
       wish === undefined || wish === false ? null : group;
-    // Electron would hand over the screen without asking, for which the main process restarts the page.
+    // Electron would hand over the screen without showing the picker.
     if (namesScreen(constraints?.video) || namesScreen(constraints?.audio)) {
       throw new DOMException("Permission denied", "NotAllowedError");
     }

@@ -85,9 +85,6 @@ export const captureContracts = () => ({
     z.nullable(z.enum(DESKTOP_SCREEN_CAPTURE_FAILURE_REASONS)),
   ),
 
-  /** Synchronous. Halts the page until the main process lets it continue. */
-  "screen-sharing/halt": contract(noArgs),
-
   // One-way.
   "screen-sharing/state-changed": contract([
     () => strictRecord({ state: z.enum(["active", "tracked-stop", "capture-failed"]) }),

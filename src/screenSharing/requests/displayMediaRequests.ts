@@ -6,7 +6,6 @@ import {
   type WebFrameMain,
   webContents,
 } from "electron";
-import { noteDisplayMediaRequest } from "../../calls/permissions/hiddenCaptures.ts";
 import { ensureScreenCaptureAccessResult } from "../../calls/permissions/screenCaptureAccess.ts";
 import { isMainFrame } from "../../ipc/pageSecurity.ts";
 import { withPromiseTimeout } from "../../lang/time.shared.ts";
@@ -123,7 +122,6 @@ export class DisplayMediaRequests {
     audioRequested,
   }: Request): DisplayMediaRequestState | undefined {
     const contents = frame && webContents.fromFrame(frame);
-    if (contents) noteDisplayMediaRequest(contents);
     const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
     const origin = tryParseUrl(securityOrigin)?.origin;
     if (!contents || !serverUrl || !isMainFrame(frame, contents)) {
