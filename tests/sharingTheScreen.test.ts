@@ -116,7 +116,7 @@ test("Linux: a share ends at the lock screen, with its display, and for another 
     await others.click("share-screen");
     const picker = await waitForPicker();
     await interrupt();
-    await others.result("share-screen", /^Refused: NotAllowedError/);
+    await others.result("share-screen", /^Refused: AbortError/);
     session.setLocked(false);
     await picker.waitFor(`document.querySelector(".source") === null`);
   }
@@ -173,7 +173,7 @@ test("Wayland shows its own picker also for X11 windows, and the pill stays out 
 
   await playground.click("share-screen");
   await user.answer();
-  await playground.result("share-screen", /^Refused: NotAllowedError/);
+  await playground.result("share-screen", /^Refused: AbortError/);
 });
 
 test("macOS: the picker closes if the app is hidden, but not if it is covered, and needs a permission", async () => {
@@ -190,7 +190,7 @@ test("macOS: the picker closes if the app is hidden, but not if it is covered, a
   await playground.click("share-screen");
   await waitForPicker();
   await application.press("Meta+h");
-  await playground.result("share-screen", /^Refused: NotAllowedError/);
+  await playground.result("share-screen", /^Refused: AbortError/);
   await automation.windows.show(id);
 
   // Without the Screen Recording permission, the page learns why it was refused.

@@ -103,10 +103,10 @@ test("a refused request rejects, and the callback throws unless it gets a video 
       }
     });
   answerWith(null);
-  assert.equal(await page.executeJavaScript(CAPTURE, true), "NotAllowedError");
+  assert.equal(await page.executeJavaScript(CAPTURE, true), "AbortError");
   assert.deepEqual(errors, []);
   answerWith({});
-  assert.equal(await page.executeJavaScript(CAPTURE, true), "NotAllowedError");
+  assert.equal(await page.executeJavaScript(CAPTURE, true), "AbortError");
   assert.deepEqual(errors, ["Video was requested, but no video stream was provided"]);
   answerWith({ video: { id: "window:9:0", name: "Closed" } });
   assert.equal(await page.executeJavaScript(CAPTURE, true), "NotReadableError");

@@ -10,7 +10,9 @@ import type { Page } from "../pages/chromiumPage.ts";
 import { WebFrameMain } from "../pages/webFrameMain.ts";
 import { isSystemAudioSilent } from "./audioDevices.ts";
 
-const REFUSED = { error: "NotAllowedError", message: "Permission denied" };
+const NOT_PERMITTED = { error: "NotAllowedError", message: "Permission denied" };
+/** The display-media handler gave no source. */
+const REFUSED = { error: "AbortError", message: "Error starting capture" };
 
 /** Asks the session's display-media handler, once the "display-capture" permission has been granted. */
 export async function requestDisplayMedia(
@@ -19,7 +21,7 @@ export async function requestDisplayMedia(
   { audio, userGesture }: DisplayMediaRequest,
 ): Promise<CaptureAnswer> {
   const mediaTypes = audio ? (["audio", "video"] as const) : (["video"] as const);
-  if (!(await page.permissions.request(frame, "display-capture", { mediaTypes }))) return REFUSED;
+  if (!(await page.permissions.request(frame, "display-capture", { mediaTypes }))) return NOT_PERMITTED;
   const handler = page.session.permissions.displayMedia;
   if (!handler) return { error: "NotSupportedError", message: "Not supported" };
   return new Promise((resolve) => {

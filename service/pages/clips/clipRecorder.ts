@@ -57,7 +57,8 @@ async function record(source: ClipSource): Promise<void> {
     capture = await captureClip(source);
   } catch (error) {
     const { name, message } = error as Error;
-    return showSources(name === "NotAllowedError" ? "Not recorded: cancelled or not allowed" : message);
+    const isRefused = name === "NotAllowedError" || name === "AbortError";
+    return showSources(isRefused ? "Not recorded: cancelled or not allowed" : message);
   }
   const report = createReporter(source === "camera");
   const preview = capture.preview && showPreview(capture.preview);
