@@ -5,10 +5,12 @@ import { createLogger } from "../../../logging/logger.shared.ts";
 import { focusWorkspaceTarget } from "../../../notifications/presentation/workspaceFocus.ts";
 import { askToRecoverClipTakes } from "../../../rootWindow/messageBoxes.ts";
 import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
+import { findServerByUrl } from "../../../servers/serverIdentity.shared.ts";
 import { areUrlsEquivalent, workspacePaths } from "../../../servers/tabMatching.shared.ts";
 import { withServerOrigin } from "../../../servers/workspaceUrls.shared.ts";
 import { reloadView } from "../../../serverView/viewRequestHandlers.ts";
 import { getServerTabContents } from "../../../serverView/views/registry.ts";
+import { getState } from "../../../store/store.shared.ts";
 import {
   captureWorkspaceDocumentLifetime,
   getDocumentUrl,
@@ -61,7 +63,8 @@ export class ClipRecovery {
       else this.#recoveryQueue.set(header.serverUrl, [header]);
     }
     for (const [serverUrl, queue] of this.#recoveryQueue) {
-      if (queue.length === 0) continue;
+      // The clips of a workspace that the user has signed out of stay on disk, and are offered again in the next run.
+      if (queue.length === 0 || !findServerByUrl(getState().servers, serverUrl)) continue;
       this.#openRecorder(serverUrl).catch((error) =>
         logger.warn("Could not open the recorder for a recovered clip", error),
       );

@@ -294,17 +294,29 @@ test("an outdated or missing header is corrected from the video", async (t) => {
   });
 });
 
-test("a clip waits until its workspace is there, or any workspace if it has no header", async (t) => {
+test("a clip without a header waits until there is a workspace", async (t) => {
   const { leave, offerRecovery, readQuestions, readVideo } = start(t);
   leave("take-0001", "one", "");
-  leave("take-0002", "two", { serverUrl: THERE });
   internalDispatch({ type: SERVERS_LOADED, payload: { servers: [] } });
   await offerRecovery();
   assert.deepEqual(readQuestions(), []);
-  assert.deepEqual([readVideo("take-0001"), readVideo("take-0002")], ["one", "two"]);
+  assert.equal(readVideo("take-0001"), "one");
   loadTabs();
   await offerRecovery();
-  assert.deepEqual(readQuestions(), ["2 clip recordings weren’t saved"]);
+  assert.equal(readQuestions().length, 1);
+});
+
+test("Recover keeps the clip of a workspace that the user has signed out of for the next start", async (t) => {
+  const { leave, offerRecovery, restart, readQuestions, readVideo, openedUrls } = start(t, RECOVER);
+  leave("take-0001", "one");
+  internalDispatch({ type: SERVERS_LOADED, payload: { servers: [{ url: THERE }] } });
+  await offerRecovery();
+  assert.deepEqual([openedUrls, readVideo("take-0001")], [[], "one"]);
+  restart();
+  loadTabs();
+  await offerRecovery();
+  assert.equal(readQuestions().length, 2);
+  assert.deepEqual(openedUrls, [`${HERE}?record=clip`]);
 });
 
 test("a file that cannot be read for now is kept as it is, and does not hold up the others", async (t) => {

@@ -1,5 +1,4 @@
 import { createLogger } from "../../../logging/logger.shared.ts";
-import { findServerByUrl } from "../../../servers/serverIdentity.shared.ts";
 import { currentServerAtom } from "../../../state/settings/currentView.shared.ts";
 import { desktopStore, getState } from "../../../store/store.shared.ts";
 import { deleteTake, listTakeIds, readHeader, readVideoSize, writeHeader } from "./takeFiles.ts";
@@ -32,9 +31,7 @@ async function inspectTake(takeId: string): Promise<TakeHeader | undefined> {
     return undefined;
   }
   const header = (await readHeader(takeId)) ?? (await repairHeader(takeId, videoSize));
-  // After a sign-out, the clip waits until its workspace is back. Nothing else can recover it.
-  if (!header || !findServerByUrl(getState().servers, header.serverUrl)) return undefined;
-  return matchHeaderToVideo(header, videoSize);
+  return header && matchHeaderToVideo(header, videoSize);
 }
 
 /** Assigns a clip without a valid header to the workspace that the user sees. */
