@@ -5,12 +5,12 @@ import { createLogger } from "../../../logging/logger.shared.ts";
 import { focusWorkspaceTarget } from "../../../notifications/presentation/workspaceFocus.ts";
 import { askToRecoverClipTakes } from "../../../rootWindow/messageBoxes.ts";
 import { getRootWindow } from "../../../rootWindow/rootWindow.ts";
-import { findServerByUrl } from "../../../servers/serverIdentity.shared.ts";
+import type { Server } from "../../../servers/server.shared.ts";
+import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import { areUrlsEquivalent, workspacePaths } from "../../../servers/tabMatching.shared.ts";
 import { withServerOrigin } from "../../../servers/workspaceUrls.shared.ts";
 import { reloadView } from "../../../serverView/viewRequestHandlers.ts";
 import { getServerTabContents } from "../../../serverView/views/registry.ts";
-import { getState } from "../../../store/store.shared.ts";
 import {
   captureWorkspaceDocumentLifetime,
   getDocumentUrl,
@@ -18,6 +18,7 @@ import {
 import { listLeftoverTakes } from "./leftoverTakes.ts";
 import { deleteTake, readVideo } from "./takeFiles.ts";
 import type { TakeHeader } from "./takeHeader.ts";
+import { findServerOfTake, getTakeWorkspace, isTakeOf } from "./takeWorkspace.ts";
 
 const logger = createLogger("screenSharing/clipSpool");
 
@@ -28,8 +29,8 @@ export class ClipRecovery {
   readonly #isLive: (takeId: string) => boolean;
   /** Clips are offered only once per run, whatever the answer. */
   readonly #offeredTakeIds = new Set<string>();
-  /** The clips to recover, by workspace URL. */
-  readonly #recoveryQueue = new Map<string, TakeHeader[]>();
+  /** The clips that no page has taken yet. */
+  readonly #recoveryQueue = new Set<TakeHeader>();
   /** Pages that have taken all clips there were, and ask for more only when they are loaded again. */
   readonly #donePages = new WeakMap<WebContents, () => boolean>();
   #lastOffer = Promise.resolve();
@@ -57,29 +58,25 @@ export class ClipRecovery {
   }
 
   #recover(headers: readonly TakeHeader[]): void {
-    for (const header of headers) {
-      const queue = this.#recoveryQueue.get(header.serverUrl);
-      if (queue) queue.push(header);
-      else this.#recoveryQueue.set(header.serverUrl, [header]);
-    }
-    for (const [serverUrl, queue] of this.#recoveryQueue) {
-      // The clips of a workspace that the user has signed out of stay on disk, and are offered again in the next run.
-      if (queue.length === 0 || !findServerByUrl(getState().servers, serverUrl)) continue;
-      this.#openRecorder(serverUrl).catch((error) =>
+    for (const header of headers) this.#recoveryQueue.add(header);
+    // The clips of a workspace that the user has signed out of stay on disk, and are offered again in the next run.
+    for (const server of new Set([...this.#recoveryQueue].map(findServerOfTake))) {
+      if (!server) continue;
+      this.#openRecorder(server).catch((error) =>
         logger.warn("Could not open the recorder for a recovered clip", error),
       );
     }
   }
 
-  async #openRecorder(serverUrl: string): Promise<void> {
+  async #openRecorder(server: Server): Promise<void> {
     // This page asks for recovered clips and uploads them.
-    const url = new URL(workspacePaths.clipRecorder, serverUrl).href;
-    const tab = focusWorkspaceTarget(serverUrl, url);
+    const url = new URL(workspacePaths.clipRecorder, server.url).href;
+    const tab = focusWorkspaceTarget(getServerId(server), url);
     const page = tab && getServerTabContents(tab);
     // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself. Not
     // `getURL()`: while the recorder is still loading, a reload would bring back the previous document.
     if (!page || !this.#donePages.get(page)?.()) return;
-    const shownUrl = withServerOrigin(serverUrl, getDocumentUrl(page));
+    const shownUrl = withServerOrigin(server.url, getDocumentUrl(page));
     if (areUrlsEquivalent(shownUrl, url)) await reloadView(tab, await getRootWindow());
   }
 
@@ -87,10 +84,12 @@ export class ClipRecovery {
    * Returns the next clip for the page's workspace, or null. The clip stays on disk until the page releases
    * it.
    */
-  async takeNext(page: WebContents, serverUrl: string): Promise<RecoveredTake> {
-    const queue = this.#recoveryQueue.get(serverUrl) ?? [];
+  async takeNext(page: WebContents): Promise<RecoveredTake> {
+    const workspace = getTakeWorkspace(page);
     const hasSameDocument = captureWorkspaceDocumentLifetime(page);
-    for (let header = queue.shift(); header; header = queue.shift()) {
+    for (const header of this.#recoveryQueue) {
+      if (!workspace || !isTakeOf(header, workspace)) continue;
+      this.#recoveryQueue.delete(header);
       const { takeId, mimeType, durationMs, source, chunkCount } = header;
       try {
         const bytes = await readVideo(takeId);

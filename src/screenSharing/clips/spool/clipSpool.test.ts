@@ -319,6 +319,21 @@ test("Recover keeps the clip of a workspace that the user has signed out of for 
   assert.deepEqual(openedUrls, [`${HERE}?record=clip`]);
 });
 
+test("a recovered clip goes only to the account that recorded it", async (t) => {
+  const { append, release, offerRecovery, restart, takeRecovered, readVideo, openedUrls } = start(t, RECOVER);
+  const [ada, ben] = ["ada", "ben"].map((id) => ({ id, url: HERE, accountUserHash: id }));
+  internalDispatch({ type: SERVERS_LOADED, payload: { servers: [ben!, ada!] } });
+  const [adasPage, bensPage] = ["ada", "ben"].map((id) => new TestPage(t, "home", id, HERE));
+  await append(adasPage!, "take-0001", 0, "one");
+  restart();
+  await offerRecovery();
+  assert.deepEqual(openedUrls, [`${HERE}?record=clip`]);
+  assert.equal(await takeRecovered(bensPage!), null);
+  await release(bensPage!, "take-0001");
+  assert.equal(readVideo("take-0001"), "one");
+  assert.deepEqual(await takeRecovered(adasPage!), ["take-0001", "one"]);
+});
+
 test("a file that cannot be read for now is kept as it is, and does not hold up the others", async (t) => {
   const { leave, offerRecovery, readQuestions, readHeader, takeRecovered } = start(t, RECOVER);
   leave("take-0001", "one", { serverUrl: THERE });

@@ -8,10 +8,7 @@ import {
   CLIP_SPOOL_TAKE_RECOVERED_CHANNEL,
 } from "../../../ipc/schemas.shared.ts";
 import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
-import {
-  getServerUrlByWebContentsId,
-  isServerTabContents,
-} from "../../../workspaceContents/workspaceContents.ts";
+import { isServerTabContents } from "../../../workspaceContents/workspaceContents.ts";
 import { ClipRecovery } from "./clipRecovery.ts";
 import { LiveTakes } from "./liveTakes.ts";
 
@@ -44,8 +41,7 @@ export function createClipSpool() {
         ),
         handleUnvalidated(CLIP_SPOOL_TAKE_RECOVERED_CHANNEL, async (event, ...args) => {
           const isValid = parseDesktopIpcArgs(CLIP_SPOOL_TAKE_RECOVERED_CHANNEL, args).success;
-          const serverUrl = isWorkspaceMainFrame(event) && getServerUrlByWebContentsId(event.sender.id);
-          return isValid && serverUrl ? recovery.takeNext(event.sender, serverUrl) : null;
+          return isValid && isWorkspaceMainFrame(event) ? recovery.takeNext(event.sender) : null;
         }),
       ),
 

@@ -42,6 +42,7 @@ async function repairHeader(takeId: string, byteLength: number): Promise<TakeHea
     version: 1,
     takeId,
     serverUrl: server.url,
+    accountUserHash: server.accountUserHash,
     mimeType: "video/webm",
     durationMs: 0,
     source: "screen",

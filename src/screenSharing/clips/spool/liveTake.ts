@@ -10,6 +10,7 @@ import {
   writeHeader,
 } from "./takeFiles.ts";
 import type { TakeHeader } from "./takeHeader.ts";
+import type { TakeWorkspace } from "./takeWorkspace.ts";
 
 const logger = createLogger("screenSharing/clipSpool");
 
@@ -40,13 +41,13 @@ export class LiveTake {
   #video: FileHandle | undefined;
   #isDisplaced = false;
 
-  constructor(takeId: string, ownerId: number, serverUrl: string, meta: ClipMeta) {
+  constructor(takeId: string, ownerId: number, workspace: TakeWorkspace, meta: ClipMeta) {
     this.takeId = takeId;
     this.ownerId = ownerId;
     this.#header = {
       version: 1,
       takeId,
-      serverUrl,
+      ...workspace,
       ...meta,
       chunkCount: 0,
       byteLength: 0,

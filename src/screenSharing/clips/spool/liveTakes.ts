@@ -2,9 +2,9 @@ import type { WebContents } from "electron";
 import { listenTo } from "../../../lang/listenTo.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { onMainFrameDocumentCommitted } from "../../../workspaceContents/documentLifetimes.ts";
-import { getServerUrlByWebContentsId } from "../../../workspaceContents/workspaceContents.ts";
 import { type ClipMeta, LiveTake } from "./liveTake.ts";
 import { deleteTake, readHeader } from "./takeFiles.ts";
+import { getTakeWorkspace, isTakeOf, type TakeWorkspace } from "./takeWorkspace.ts";
 
 const logger = createLogger("screenSharing/clipSpool");
 
@@ -73,7 +73,7 @@ export class LiveTakes {
       if (this.#unspooledTakeOwners.get(takeId) === page.id) this.#unspooledTakeOwners.delete(takeId);
       if (!take) {
         if (this.#recordedTakeIds.get(page.id)?.has(takeId)) return;
-        await deleteLeftover(takeId, getServerUrlByWebContentsId(page.id));
+        await deleteLeftover(takeId, getTakeWorkspace(page));
       } else if (take.ownerId === page.id) {
         this.#forget(take);
         this.#releasedTakeIds.add(takeId);
@@ -85,8 +85,8 @@ export class LiveTakes {
   }
 
   #start(page: WebContents, takeId: string, meta: ClipMeta): LiveTake | undefined {
-    const serverUrl = getServerUrlByWebContentsId(page.id);
-    if (!serverUrl) return undefined;
+    const workspace = getTakeWorkspace(page);
+    if (!workspace) return undefined;
     this.#watchTakeOwner(page);
     const recordedTakeIds = this.#recordedTakeIds.get(page.id) ?? new Set();
     this.#recordedTakeIds.set(page.id, recordedTakeIds.add(takeId));
@@ -95,7 +95,7 @@ export class LiveTakes {
       this.#unspooledTakeOwners.set(takeId, page.id);
       return undefined;
     }
-    const take = new LiveTake(takeId, page.id, serverUrl, meta);
+    const take = new LiveTake(takeId, page.id, workspace, meta);
     this.#takes.set(takeId, take);
     return take;
   }
@@ -142,8 +142,8 @@ export class LiveTakes {
   }
 }
 
-/** Deletes a recovered clip, if it belongs to the workspace at `serverUrl`. */
-async function deleteLeftover(takeId: string, serverUrl: string | undefined): Promise<void> {
+/** Deletes a recovered clip, if it belongs to this workspace. */
+async function deleteLeftover(takeId: string, workspace: TakeWorkspace | undefined): Promise<void> {
   const header = await readHeader(takeId);
-  if (header && header.serverUrl === serverUrl) await deleteTake(takeId);
+  if (header && workspace && isTakeOf(header, workspace)) await deleteTake(takeId);
 }

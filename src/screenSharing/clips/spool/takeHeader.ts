@@ -10,6 +10,8 @@ export const spoolHeaderSchema = once(() =>
     takeId: clipSpoolTakeId(),
     /** The workspace whose page records the clip, and to which a recovered clip is handed. */
     serverUrl: z.string(),
+    /** Missing in the headers of earlier versions. */
+    accountUserHash: z.optional(z.string()),
     ...clipSpoolMeta(),
     chunkCount: nonNegativeInteger(),
     byteLength: nonNegativeInteger(),
