@@ -42,10 +42,7 @@ function isLiveToast(notificationId: string): boolean {
   return states.some(({ windowsToast }) => windowsToast?.notificationId === notificationId);
 }
 
-/**
- * Windows sends clicks to this process until it exits. By then the `Notification` objects are released, so this
- * also handles the toasts of this run.
- */
+/** Windows sends the clicks on earlier toasts to this process until it exits. */
 function preserveClickDuringQuit({ type, arguments: launch }: ToastActivation): void {
   if (type !== "click" || decodeDownloadLaunchArguments(launch)) return;
   const targetUrl = decodeToastLaunchArguments(launch)?.targetUrl;

@@ -24,6 +24,8 @@ const SIGN_OUT_ACTIONS: readonly string[] = [PALVIX_LOGOUT, PALVIX_LOGOUT_ALL, P
 
 function handleWindowsToasts(): void {
   try {
+    // Electron only receives activations once notifications have been used, and this call is enough.
+    Notification.isSupported();
     Notification.handleActivation(handleToastActivation);
   } catch (error) {
     logger.warn("Could not register the toast activation handler", error);

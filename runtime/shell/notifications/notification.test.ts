@@ -73,7 +73,7 @@ test("Linux shows neither actions nor a reply field, and has no history or activ
   notification.close();
 });
 
-test("Windows shows the toast XML, and passes each part's arguments to handleActivation()", (context) => {
+test("Windows shows the toast XML, and passes the arguments of its buttons to handleActivation()", (context) => {
   usePlatform(context, "win32");
   const toastXml =
     '<toast launch="call=7"><visual><binding><text>Ada &amp; Bo</text><text placement="attribution">Work' +
@@ -89,13 +89,12 @@ test("Windows shows the toast XML, and passes each part's arguments to handleAct
   };
   const { id, title, subtitle, actions, replyPlaceholder } = show();
   assert.deepEqual([title, subtitle, actions, replyPlaceholder], ["Ada & Bo", "Work", ["Join"], "Type"]);
-  // The application has not asked for activations yet.
-  notifications.click(id);
   const received: (string | undefined)[] = [];
+  notifications.pressAction(id, 0);
   Notification.handleActivation((details) => received.push(details.arguments));
-  notifications.pressAction(show().id, 0);
+  notifications.click(show().id);
   notifications.reply(show().id, "Yes");
-  assert.deepEqual(received, ["call=7", "type=action&action=0", "type=reply"]);
+  assert.deepEqual(received, ["type=action&action=0", "type=reply"]);
 
   const toast = show();
   notifications.close(toast.id, "timedOut");

@@ -23,6 +23,20 @@ let supported = true;
 let failure: string | undefined;
 let activationHandler: ((details: ActivationArguments) => void) | undefined;
 let earlierActivation: ActivationArguments | undefined;
+/** Electron registers with Windows for activations when the application first uses notifications. */
+let isRegistered = false;
+
+function register(): void {
+  isRegistered = true;
+  deliverEarlierActivation();
+}
+
+function deliverEarlierActivation(): void {
+  if (!isRegistered || !activationHandler || !earlierActivation) return;
+  const earlier = earlierActivation;
+  earlierActivation = undefined;
+  activationHandler(earlier);
+}
 
 /** macOS removes a notification when its object is garbage-collected, unless `getHistory` returned the object. */
 const removeWhenCollected = new FinalizationRegistry((id: number) => {
@@ -55,6 +69,7 @@ export class Notification extends emitterWith({}) {
   #shown: number | undefined;
 
   static isSupported(): boolean {
+    register();
     return supported;
   }
 
@@ -62,9 +77,7 @@ export class Notification extends emitterWith({}) {
   static handleActivation(callback: (details: ActivationArguments) => void): void {
     requirePlatform("handleActivation", "win32");
     activationHandler = callback;
-    const earlier = earlierActivation;
-    earlierActivation = undefined;
-    if (earlier) callback(earlier);
+    deliverEarlierActivation();
   }
 
   static async getHistory(): Promise<Notification[]> {
@@ -84,6 +97,7 @@ export class Notification extends emitterWith({}) {
 
   constructor(options: NotificationConstructorOptions = {}) {
     super();
+    register();
     this.id = options.id || randomUUID();
     this.groupId = options.groupId ?? "";
     this.groupTitle = options.groupTitle ?? "";
@@ -169,11 +183,12 @@ function find(id: number): Posted {
   return found;
 }
 
-/** Windows also reports every activation to the `Notification.handleActivation` callback. */
+/** Called for buttons, replies, and clicks on the toasts of earlier runs. */
 function activate(details: ActivationArguments): void {
-  if (process.platform !== "win32") return;
-  if (activationHandler) activationHandler(details);
-  else earlierActivation = details;
+  // An activation that starts the application waits until it has registered.
+  if (process.platform !== "win32" || (isReady() && !isRegistered)) return;
+  earlierActivation = details;
+  deliverEarlierActivation();
 }
 
 /** Returns what Windows passes for a click on a part of the toast. */
@@ -192,10 +207,12 @@ export const notificationControls = {
     const notification = find(id);
     grantForeground();
     remove(id);
-    const owner = notification.owner?.deref();
-    if (owner) emitVetoable(owner, "click");
-    else if (process.platform === "darwin" && !isReady())
-      setLaunchInfo({ identifier: notification.nativeId });
+    if (notification.owner) {
+      const owner = notification.owner.deref();
+      if (owner) emitVetoable(owner, "click");
+      return;
+    }
+    if (process.platform === "darwin" && !isReady()) setLaunchInfo({ identifier: notification.nativeId });
     activate({ type: "click", arguments: getArguments(notification, "click") });
   },
   pressAction(id: number, actionIndex: number) {
