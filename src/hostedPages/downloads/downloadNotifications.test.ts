@@ -11,6 +11,19 @@ await setUpTranslator();
 setFlagsFromString("--expose-gc");
 const collectGarbage: () => void = runInNewContext("gc");
 
+test("a click on the notification shows the file", (t) => {
+  const { platform } = process;
+  t.after(() => Object.defineProperty(process, "platform", { value: platform }));
+  const paths = ["linux", "darwin", "win32"].map((value) => {
+    Object.defineProperty(process, "platform", { value });
+    const path = `/tmp/${value}.pdf`;
+    showDownloadResult(`${value}.pdf`, "completed", path);
+    controls.notifications.click(controls.notifications.list()[0]!.id);
+    return path;
+  });
+  assert.deepEqual(controls.systemShell.readRevealedPaths(), paths);
+});
+
 test("on macOS, the last ten results stay in Notification Center, failures too", async (t) => {
   const { platform } = process;
   t.after(() => Object.defineProperty(process, "platform", { value: platform }));

@@ -51,7 +51,6 @@ export function showDownloadResult(fileName: string, result: DownloadResult, sav
   };
   const launchOptions = getLaunchOptions(savePath, content);
   const notification = new Notification({ ...content, body: getBannerBody(content), ...launchOptions });
-  // A click on a toast with a launch argument arrives as an activation of the app instead.
-  if (!launchOptions.toastXml) retainUntilClicked(notification, savePath);
+  retainUntilClicked(notification, savePath);
   notification.show();
 }

@@ -254,7 +254,8 @@ test("on macOS and Windows the notification carries the path, unless that is too
   complete("ü.pdf");
   complete("x".repeat(1200));
   const [mac, toast, plain] = readNotifications() as [Notification, Notification, Notification];
-  assert.deepEqual([mac.id.slice(36), mac.listenerCount("click")], [`.${launch}`, 1]);
-  assert.deepEqual([toast.toastXml.split('"')[1], toast.listenerCount("click")], [launch, 0]);
-  assert.deepEqual([plain.toastXml, plain.listenerCount("click")], ["", 1]);
+  assert.deepEqual(
+    [mac.id.slice(36), toast.toastXml.split('"')[1], plain.toastXml],
+    [`.${launch}`, launch, ""],
+  );
 });
