@@ -11,11 +11,7 @@ import { createUser } from "./support/user.ts";
 const ACCEPT = "CommandOrControl+Shift+A";
 const DECLINE = "CommandOrControl+Shift+D";
 
-// On Wayland, the desktop must accept the application's identity before its shortcuts work.
-const application = await startSignedIn({
-  platform: { wayland: true },
-  arguments: ["--ozone-platform=wayland"],
-});
+const application = await startSignedIn();
 const { automation, service, waitFor } = application;
 const user = createUser(application);
 const cards = createCardDriver(application);
@@ -64,24 +60,6 @@ test("a call gets a card while a dialog covers its page, and its microphone once
   calls.ring();
   await cards.answerCard("Ines Okafor: Incoming voice call", "Accept");
   await leaveCall(await waitForCall(application, "Your microphone is on"));
-});
-
-test("on Wayland, a notification goes with the call's card, and a click shows the call", async () => {
-  const findCall = () => findNotification(application, "Decline");
-  await automation.windows.blur(windowId);
-  calls.ring();
-  assert.equal((await findCall()).urgency, "critical");
-  calls.cancel();
-  await waitFor(
-    "the notification to go",
-    async () => !(await automation.notifications.list()).some(({ body }) => body.endsWith("Decline")),
-  );
-  calls.ring();
-  await automation.notifications.click((await findCall()).id);
-  await cards.waitForCards();
-  await home.waitFor(`document.hasFocus() && !document.querySelector(".ringing").hidden`);
-  calls.cancel();
-  await home.waitFor(`document.querySelector(".ringing").hidden`);
 });
 
 test("a call to another workspace than the selected one is declined by button and by shortcut", async () => {
@@ -143,6 +121,30 @@ test("the calls of two workspaces are stacked, and the shortcuts answer the newe
     "both calls to be declined",
     () => first.outcome === "declined" && second.outcome === "declined",
   );
+});
+
+test("on Wayland, a notification goes with the call's card, and a click shows the call", async () => {
+  await using desktop = await startSignedIn({
+    platform: { wayland: true },
+    arguments: ["--ozone-platform=wayland"],
+  });
+  const { notifications, shortcuts, windows } = desktop.automation;
+  const { calls } = desktop.service.member("larkspur");
+  const home = await desktop.shownPage(/^https:/);
+  await desktop.waitFor("the page to follow its member", () =>
+    desktop.service.requests.some(({ url }) => url.endsWith("/ws/page")),
+  );
+  const findCall = () => findNotification(desktop, "Incoming voice call");
+  await windows.blur((await windows.list())[0]!.id);
+  calls.ring();
+  assert.equal((await findCall()).urgency, "critical");
+  assert.deepEqual(await shortcuts.list(), []);
+  calls.cancel();
+  await desktop.waitFor("the notification to go", async () => (await notifications.list()).length === 0);
+  calls.ring();
+  await notifications.click((await findCall()).id);
+  await createCardDriver(desktop).waitForCards();
+  await home.waitFor(`document.hasFocus() && !document.querySelector(".ringing").hidden`);
 });
 
 test("quitting closes the cards", async () => {

@@ -3,7 +3,6 @@ import { runSettings } from "../../settings.ts";
 import { grantForeground } from "../application/applicationVisibility.ts";
 import { requireReady } from "../application/readiness.ts";
 import { normalizeAccelerator } from "../menus/accelerators.ts";
-import { getDesktopName } from "./systemIntegration.ts";
 
 const registered = new Map<string, () => void>();
 /** Shortcuts registered by other applications. */
@@ -11,20 +10,17 @@ const taken = new Set<string>();
 let failure: string | undefined;
 let suspended = false;
 
-/**
- * On Wayland, the desktop portal ignores the shortcuts of an app whose desktop name is not a reverse-DNS id, yet
- * `register` returns true.
- */
-const isKnownToPortal = () =>
-  !runSettings().platform.wayland ||
-  getDesktopName()
-    .replace(/\.desktop$/, "")
-    .includes(".");
+/** On Wayland, the desktop portal has the shortcuts. `register` always returns true, and nothing releases them. */
+const isOnWayland = () => runSettings().platform.wayland;
 
 function register(accelerator: string, callback: () => void): boolean {
   requireReady("globalShortcut");
   if (failure !== undefined) throw new Error(failure);
   const keys = normalizeAccelerator(accelerator);
+  if (isOnWayland()) {
+    registered.set(keys, callback);
+    return true;
+  }
   if (suspended || taken.has(keys) || registered.has(keys)) return false;
   registered.set(keys, callback);
   return true;
@@ -36,8 +32,12 @@ export const globalShortcut: GlobalShortcut = {
     for (const accelerator of accelerators) register(accelerator, callback);
   },
   isRegistered: (accelerator) => registered.has(normalizeAccelerator(accelerator)),
-  unregister: (accelerator) => void registered.delete(normalizeAccelerator(accelerator)),
-  unregisterAll: () => registered.clear(),
+  unregister(accelerator) {
+    if (!isOnWayland()) registered.delete(normalizeAccelerator(accelerator));
+  },
+  unregisterAll() {
+    if (!isOnWayland()) registered.clear();
+  },
   isSuspended: () => suspended,
   setSuspended(value) {
     suspended = value;
@@ -48,8 +48,7 @@ export const shortcutControls = {
   list: () => [...registered.keys()],
   /** Returns false if the shortcut is not registered or has no effect. */
   press(accelerator: string): boolean {
-    const isActive = !suspended && isKnownToPortal();
-    const callback = isActive ? registered.get(normalizeAccelerator(accelerator)) : undefined;
+    const callback = suspended ? undefined : registered.get(normalizeAccelerator(accelerator));
     if (callback) grantForeground();
     callback?.();
     return callback !== undefined;

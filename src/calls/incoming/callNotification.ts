@@ -18,7 +18,7 @@ export function showCallCard(spec: NativeCardSpec, bringForward: () => void): Na
   if (!isOnWayland() || !Notification.isSupported()) return showNativeCard(spec);
   const notification = new Notification({
     title: spec.title,
-    body: getBannerBody({ subtitle: spec.subtitle, body: spec.shortcutHint }),
+    body: getBannerBody({ subtitle: spec.subtitle }),
     silent: true,
     actions: [spec.primaryLabel, spec.secondaryLabel].map((text) => ({ type: "button", text })),
     ...getPersistence(true),

@@ -1,6 +1,7 @@
 import { globalShortcut } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { isOnWayland } from "../../platform/displayServer.ts";
 
 const logger = createLogger("notifications/incoming-call");
 
@@ -21,7 +22,8 @@ export class CallShortcuts {
 
   /** Does not retry a refused shortcut until `unregisterCallShortcuts` was called. */
   registerCallShortcuts(): void {
-    if (this.#areCallShortcutsActive) return;
+    // On Wayland, `unregister` does nothing, so other applications would not get the keys back.
+    if (this.#areCallShortcutsActive || isOnWayland()) return;
     this.#areCallShortcutsActive = true;
     this.#registerOne(ACCEPT_SHORTCUT.accelerator, "primary");
     this.#registerOne(DECLINE_SHORTCUT.accelerator, "secondary");
