@@ -36,7 +36,7 @@ let jumpListResult: ReturnType<App["setJumpList"]> = "ok";
 let applicationsFolder: ApplicationsFolder = { inside: true };
 let translatedFromX64 = false;
 
-export const getDesktopName = () => requested.desktopName ?? readPackageInformation().desktopName ?? "";
+const getDesktopName = () => requested.desktopName ?? readPackageInformation().desktopName ?? "";
 
 const dock = {
   bounce(type: "critical" | "informational" = "informational") {
