@@ -120,12 +120,12 @@ test("a form with a new-window target is routed like a link", async () => {
 });
 
 test("an outside navigation without a click asks first", async () => {
-  await playground.clickByScript("link-outside");
-  assert.equal(await answer("Cancel"), "Open elsewhere.example in your browser?");
-
   await page.evaluate(`location.href = "${ARTICLE}"`);
   await answer("Open in Browser");
   assert.deepEqual(await takeOpenedUrls(), [ARTICLE]);
+
+  await playground.clickByScript("link-outside");
+  assert.equal(await answer("Cancel"), "Open elsewhere.example in your browser?");
 });
 
 test("an embedded foreign frame cannot make itself the top document through a blob: URL", async () => {

@@ -22,6 +22,7 @@ type Marks = Map<number, number>;
 
 const lastUserGestureAtByWebContentsId: Marks = new Map();
 const nativeMediaContinuationAtByWebContentsId: Marks = new Map();
+const gestureCounts = new WeakMap<WebContents, number>();
 
 function mark(marks: Marks, id: number): void {
   marks.delete(id);
@@ -37,8 +38,14 @@ function hasRecentMark(marks: Marks, id: number): boolean {
   return false;
 }
 
-export function markWorkspaceUserGesture({ id }: WebContents): void {
-  mark(lastUserGestureAtByWebContentsId, id);
+export function markWorkspaceUserGesture(contents: WebContents): void {
+  mark(lastUserGestureAtByWebContentsId, contents.id);
+  gestureCounts.set(contents, getGestureCount(contents) + 1);
+}
+
+/** Returns how often the user has clicked or typed in the page, in all its documents. */
+export function getGestureCount(contents: WebContents): number {
+  return gestureCounts.get(contents) ?? 0;
 }
 
 /** A `userGesture` flag in Electron's `details` decides. Without one, the page's last input does. */

@@ -86,15 +86,19 @@ test("'Open in Browser' opens nothing once the user or the page has moved on", a
   }
 });
 
-test("asks about one outside navigation of a page at a time", async (t) => {
-  const { navigate } = setUp(t);
+test("asks about one outside navigation of a page at a time, and after a Cancel only once the user has clicked", async (t) => {
+  const { page, navigate } = setUp(t);
   const answer = Promise.withResolvers<number>();
   const asked = answerMessageBoxes(t, () => answer.promise);
   for (const path of ["first", "second"]) await navigate(OUTSIDE + path);
   assert.equal(asked.length, 1);
   answer.resolve(CANCEL);
   await settle();
+  page.navigate();
   await navigate(`${OUTSIDE}third`);
+  assert.equal(asked.length, 1);
+  markWorkspaceUserGesture(page.contents);
+  await navigate(`${OUTSIDE}fourth`);
   assert.equal(asked.length, 2);
 });
 

@@ -7,7 +7,7 @@ import { askToOpenOutsideLink } from "../../rootWindow/messageBoxes.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { openExternal } from "../../state/settings/externalProtocols.ts";
 import { captureWorkspacePermissionLifetime } from "../../workspaceContents/documentLifetimes.ts";
-import { consumeWorkspaceUserGesture } from "../../workspaceContents/userGestures.ts";
+import { consumeWorkspaceUserGesture, getGestureCount } from "../../workspaceContents/userGestures.ts";
 
 const logger = createLogger("serverView");
 
@@ -21,6 +21,8 @@ interface OutsideLink {
 
 /** Pages whose question is open. A page gets one at a time, so that a script cannot pile them up. */
 const askingPages = new WeakSet<WebContents>();
+/** The gesture count of each page at the user's last "Cancel". The page may ask again after the next click. */
+const gesturesAtCancel = new WeakMap<WebContents, number>();
 
 /** Opens a cancelled navigation's URL outside the application. Without a recent click, asks the user first. */
 export function handleExternalNavigation(rootWindow: BrowserWindow, page: WebContents, url: string): void {
@@ -33,9 +35,11 @@ export function handleExternalNavigation(rootWindow: BrowserWindow, page: WebCon
 async function askToOpenExternally(link: OutsideLink): Promise<void> {
   const { rootWindow, page, url } = link;
   if (!isHttpUrl(url) || askingPages.has(page) || rootWindow.isDestroyed()) return;
+  if (gesturesAtCancel.get(page) === getGestureCount(page)) return;
   askingPages.add(page);
   try {
     if (await askToOpenOutsideLink(new URL(url).host, rootWindow)) await openExternalIfStillAllowed(link);
+    else gesturesAtCancel.set(page, getGestureCount(page));
   } catch (error) {
     warn("[serverView] Could not ask to open an outside page", url, error);
   } finally {
