@@ -210,19 +210,18 @@ for (const [platform, application] of Object.entries(applications)) {
     assert.equal((await findWindow())?.visible, true);
   });
 
-  test(`on ${platform}, a dialog hides the window that has opened by itself until it is closed`, async () => {
+  test(`on ${platform}, a dialog closes the window that has opened by itself`, async () => {
     await page.evaluate("documentPictureInPicture.window.close()");
     await waitForNoWindow();
     await untilPageMayOpenAgain();
     await clickWorkspace(2);
     await waitForWindow();
     await root.evaluate(`desktopIpc.send("action-bus/action-forwarded", { type: "menu-bar/about-clicked" })`);
-    await waitFor("the window to be hidden", async () => (await findWindow())?.visible === false);
+    await waitForNoWindow();
+    await page.waitFor("document.querySelector('.call-place video') !== null");
     const dialog = await waitForDialog(application);
     await dialog.click("[role=dialog] button", { text: "Close" });
-    assert.equal((await waitForWindow()).focused, false);
     await clickWorkspace(1);
-    await waitForNoWindow();
   });
 
   test(`on ${platform}, the window goes with its opener, also in a crash`, async () => {

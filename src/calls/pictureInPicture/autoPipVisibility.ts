@@ -12,7 +12,7 @@ import {
 } from "../../workspaceContents/workspaceContents.ts";
 import { mintAutoPipOpenPermit, revokeAutoPipOpenPermit } from "./pipAuthorization.ts";
 import { isAutoPipSurfaceBlocked, isShownToUser } from "./pipEligibility.ts";
-import { hideAutomaticPipWindow, retireAutomaticPipWindowOf, returnAutomaticPipWindow } from "./pipWindow.ts";
+import { retireAutomaticPipWindowOf } from "./pipWindow.ts";
 
 const SYNC_DELAY_MS = 50;
 
@@ -50,9 +50,7 @@ export function createAutoPipVisibilitySync(rootWindow: BrowserWindow): AutoPipV
   function syncGuestVisibility(page: WebContents): void {
     const visibility: Visibility = isShownToUser(page) ? "visible" : "hidden";
     const isBlocked = isAutoPipSurfaceBlocked();
-    if (visibility === "visible") retireAutomaticPipWindowOf(page);
-    else if (isBlocked) hideAutomaticPipWindow(page);
-    else returnAutomaticPipWindow(page);
+    if (visibility === "visible" || isBlocked) retireAutomaticPipWindowOf(page);
     if (isBlocked) revokeAutoPipOpenPermit(page);
     const previous = lastSent.get(page);
     if (visibility === previous) return;

@@ -16,17 +16,6 @@ test("opens in the corner of the work area, and inside it", () => {
   }
 });
 
-test("opens to the left of the windows that are already there, as long as the display has room", () => {
-  const size = { width: 460, height: 300 };
-  const area = toRectangle([0, 0, 1440, 900]);
-  const opened: Rectangle[] = [toRectangle([900, 100, 460, 300])];
-  for (const x of [956, 472, 0]) {
-    // The newest first: their order must not matter.
-    opened.unshift(getPipInitialBounds(size, area, opened));
-    assert.deepEqual(opened[0], { ...size, x, y: 576 });
-  }
-});
-
 test("a change of layout keeps the area and the centre where the display allows it", () => {
   const wide = [0, 0, 1920, 1080];
   const cases: [number[], PipLayout, number[], number[]][] = [

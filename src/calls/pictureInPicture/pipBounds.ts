@@ -17,27 +17,13 @@ export function getNewPipWorkArea(): Rectangle {
   return display.workArea;
 }
 
-function doOverlap(a: Rectangle, b: Rectangle): boolean {
-  const isBeside = a.x >= b.x + b.width || b.x >= a.x + a.width;
-  const isAboveOrBelow = a.y >= b.y + b.height || b.y >= a.y + a.height;
-  return !isBeside && !isAboveOrBelow;
-}
-
-/** Places a new window in the bottom right corner, or to the left of the windows that are there. */
-export function getPipInitialBounds(
-  size: Size,
-  workArea: Rectangle,
-  others: readonly Rectangle[] = [],
-): Rectangle {
+/** Places a new window in the bottom right corner. */
+export function getPipInitialBounds(size: Size, workArea: Rectangle): Rectangle {
   const width = Math.min(size.width, workArea.width);
   const height = Math.min(size.height, workArea.height);
   const x = workArea.x + workArea.width - width - PIP_WINDOW_EDGE_MARGIN;
   const y = workArea.y + workArea.height - height - PIP_WINDOW_EDGE_MARGIN;
-  let bounds = moveInside({ x, y, width, height }, workArea);
-  for (const other of others.toSorted((a, b) => b.x - a.x)) {
-    if (doOverlap(bounds, other)) bounds = { ...bounds, x: other.x - width - PIP_WINDOW_EDGE_MARGIN };
-  }
-  return moveInside(bounds, workArea);
+  return moveInside({ x, y, width, height }, workArea);
 }
 
 /** Gives a window the shape of `layout`. Its area and centre stay the same as far as the display allows. */

@@ -28,7 +28,7 @@ export function isShownToUser(page: WebContents): boolean {
   return isRootWindowOnScreen() && isActiveWorkspaceTabContents(page);
 }
 
-/** While true, no window opens by itself, and those that did are hidden. */
+/** While true, no window opens or stays open by itself. */
 export function isAutoPipSurfaceBlocked(): boolean {
   return (
     isModalOverlayBlockingInput() ||

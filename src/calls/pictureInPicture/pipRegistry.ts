@@ -109,15 +109,9 @@ export function isPipWindow(window: BrowserWindow): boolean {
   return pipWindows.has(window);
 }
 
-/** Returns the page's window if it opened without a user gesture. */
-export function getAutomaticPipWindow(opener: WebContents): BrowserWindow | undefined {
-  const own = ownWindows.get(opener);
-  return own?.isAutomatic && !own.window.isDestroyed() ? own.window : undefined;
-}
-
-/** Returns the windows of all pages, without those that are about to close. */
-export function listPipWindows(): BrowserWindow[] {
-  return [...ownWindows.values()].map(({ window }) => window).filter((window) => !window.isDestroyed());
+/** True if the page's window opened without a user gesture. */
+export function hasAutomaticPipWindow(opener: WebContents): boolean {
+  return ownWindows.get(opener)?.isAutomatic === true;
 }
 
 export function findPipOpener(window: BrowserWindow): WebContents | undefined {

@@ -17,9 +17,8 @@ import { isEligibleForAutoPip, isPendingPipStillAuthorized } from "./pipEligibil
 import { PIP_WINDOW_URL } from "./pipProtocol.shared.ts";
 import {
   endPendingPipOpen,
-  getAutomaticPipWindow,
   getPendingPipOpen,
-  listPipWindows,
+  hasAutomaticPipWindow,
   markPipWindowShown,
   registerPipWindow,
   releasePipWindow,
@@ -30,8 +29,6 @@ const logger = createLogger("serverView");
 
 const PIP_SHOW_FALLBACK_MS = 1200;
 const PIP_CLOSE_GRACE_MS = 1500;
-
-const hiddenForDialog = new WeakSet<BrowserWindow>();
 
 /** A minimised window could not be restored on Linux, where it is not in the taskbar. */
 export const isPipMinimizeRestorable = () => process.platform !== "linux";
@@ -94,11 +91,7 @@ function restoreOnRequest(opener: WebContents, window: BrowserWindow): void {
 
 function placePipWindow(window: BrowserWindow): void {
   floatAboveAll(window, "floating");
-  const putInCorner = () => {
-    const others = listPipWindows().filter((other) => other !== window);
-    const taken = others.map((other) => other.getNormalBounds());
-    placeWindow(window, getPipInitialBounds(window.getBounds(), getNewPipWorkArea(), taken));
-  };
+  const putInCorner = () => placeWindow(window, getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
   putInCorner();
   const displays = listenTo(screen);
   // Not every window manager moves a window whose display was unplugged or has become smaller.
@@ -145,23 +138,7 @@ export function retirePipWindow(window: BrowserWindow | undefined): void {
 }
 
 export function retireAutomaticPipWindowOf(opener: WebContents): void {
-  if (getAutomaticPipWindow(opener)) retirePipWindow(releasePipWindow(opener));
-}
-
-/** Call when a dialog opens, which the window would float above. */
-export function hideAutomaticPipWindow(opener: WebContents): void {
-  const window = getAutomaticPipWindow(opener);
-  if (!window?.isVisible()) return;
-  hiddenForDialog.add(window);
-  window.hide();
-}
-
-/** Shows the window again after `hideAutomaticPipWindow`, unless its call has ended. */
-export function returnAutomaticPipWindow(opener: WebContents): void {
-  const window = getAutomaticPipWindow(opener);
-  if (!window || !hiddenForDialog.delete(window)) return;
-  if (isEligibleForAutoPip(opener)) showFloating(window);
-  else retireAutomaticPipWindowOf(opener);
+  if (hasAutomaticPipWindow(opener)) retirePipWindow(releasePipWindow(opener));
 }
 
 /** Call when the opener's document is gone. */
