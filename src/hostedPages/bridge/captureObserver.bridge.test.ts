@@ -49,7 +49,8 @@ function startPage(t: TestContext, { canShareScreen = true } = {}) {
   }
 
   let outcome: () => unknown = () => new MediaStream("video");
-  const capture = async (_constraints: object) => (await outcome()) as MediaStream;
+  /** Returns a promise of the page's own realm, as Chromium does. */
+  const capture = (_constraints: object): Promise<MediaStream> => bridge.window.window.Promise.try(outcome);
   const mediaDevices = { getUserMedia: capture, getDisplayMedia: canShareScreen ? capture : undefined };
   const bridge = loadWorkspaceBridge({
     globals: { navigator: { mediaDevices }, MediaStream, MediaStreamTrack, EventTarget, Event, DOMException },
@@ -149,6 +150,26 @@ test("the main process can stop a capture, even after the page has replaced the 
   );
   assert.equal(onEnded.mock.callCount(), 2);
   assert.deepEqual(takeReports(), ["tracked-stop"]);
+});
+
+test("a stop also ends what the page copied in a `then` of its own", async (t) => {
+  const { window, shareScreen, push } = startPage(t);
+  const { prototype } = window.window.Promise;
+  const { then } = prototype;
+  const copies: { readonly readyState: string }[] = [];
+  prototype.constructor = Object;
+  t.mock.method(prototype, "then", function (this: unknown, onFulfilled: (stream: unknown) => unknown) {
+    return then.call(this, (stream: { readonly tracks: { clone(): (typeof copies)[0] }[] }) => {
+      copies.push(stream.tracks[0]!.clone());
+      return onFulfilled(stream);
+    });
+  });
+  await shareScreen();
+  push("screen-sharing/stop");
+  assert.deepEqual(
+    copies.map(({ readyState }) => readyState),
+    ["ended"],
+  );
 });
 
 test("a stop also ends a capture whose source the user was still choosing", async (t) => {

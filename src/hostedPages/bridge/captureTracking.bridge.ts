@@ -22,7 +22,8 @@ interface Group {
  * world, so it can use nothing else of this file.
  *
  * The page may later replace any global or prototype method, so everything is saved up front. For the same
- * reason there is no `for...of` and no array method or spread, which all go through prototypes.
+ * reason there is no `for...of` and no array method or spread, which all go through prototypes. Nothing in the page can
+ * prevent that it copies a track with the methods of an empty frame, and such a copy is not tracked.
  */
 export function trackCapturesInMainWorld(
   observerName: string,
@@ -36,7 +37,7 @@ export function trackCapturesInMainWorld(
   }
 
   const { apply, defineProperty, getOwnPropertyDescriptor, getPrototypeOf } = Reflect;
-  const { Event, DOMException, Map: TrackMap, setTimeout, clearTimeout } = window;
+  const { Event, DOMException, Map: TrackMap, Promise: OwnPromise, setTimeout, clearTimeout } = window;
   const { addEventListener, removeEventListener, dispatchEvent } = EventTarget.prototype;
   const { get, set, delete: remove, forEach } = TrackMap.prototype;
   const { stop: stopTrack, clone: cloneTrack } = MediaStreamTrack.prototype;
@@ -178,11 +179,21 @@ export function trackCapturesInMainWorld(
     }
   }
 
+  /**
+   * Because of its own `constructor`, `await` uses the promise directly. It would otherwise call `then`, which the page
+   * may have replaced in order to receive the stream before it is tracked.
+   */
+  function capture<Options>(request: (options?: Options) => Promise<MediaStream>, options?: Options) {
+    const stream: Promise<MediaStream> = apply(request, devices, [options]);
+    defineProperty(stream, "constructor", { value: OwnPromise });
+    return stream;
+  }
+
   async function getTrackedDisplayMedia(options?: DisplayMediaStreamOptions): Promise<MediaStream> {
     const stopCountAtRequest = stopCount;
     let stream: MediaStream;
     try {
-      stream = await apply(getDisplayMedia, devices, [options]);
+      stream = await capture(getDisplayMedia, options);
     } catch (error) {
       if (isStartFailure(error)) reporter()?.reportState(reportToken, "capture-failed");
       throw error;
@@ -217,7 +228,7 @@ export function trackCapturesInMainWorld(
       cancelIdleCheck(group);
     });
     try {
-      const stream: MediaStream = await apply(getUserMedia, devices, [constraints]);
+      const stream = await capture(getUserMedia, constraints);
       each(tracksOf(stream), (track) => startTracking(track, deviceGroupOf(track)));
       return stream;
     } finally {
