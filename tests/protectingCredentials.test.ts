@@ -10,7 +10,7 @@ import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 import { LARKSPUR, TIDEWATER } from "./support/workspaces/tabbedWorkspaces.ts";
 
-test("with a locked credential store a disconnect names the cause, and signing out of all works", async () => {
+test("with a locked credential store a disconnect names the cause and brings the pages back, and signing out of all works", async () => {
   const application = await startSignedIn({}, SERVERS_OF_BOTH);
   const user = createUser(application);
   const answerNext = async (text: RegExp, button: string) => {
@@ -22,9 +22,10 @@ test("with a locked credential store a disconnect names the cause, and signing o
   await application.quit();
   await application.restart({ prepare: [["credentialStore", "setLocked", true]] });
   await user.shownPage("Larkspur");
-  await pickFromTopBarMenu(application, `Disconnect ${JONAH.email}`);
+  await pickFromTopBarMenu(application, `Disconnect ${MARA.email}`);
   await answerNext(/^Disconnect/, "Disconnect");
   await answerNext(/credential store/, "OK");
+  await user.shownPage("Larkspur");
   await application.quit();
   {
     using saved = await openSavedAccounts(application);

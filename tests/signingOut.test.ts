@@ -69,22 +69,21 @@ test("the menu lists each account, and cancelling a question changes nothing", a
   assert.equal(authority.revocations.length, revocations);
 });
 
-test("disconnecting the shown workspace's account ends its session and shows the other account", async () => {
+test("disconnecting the shown workspace's account closes its page, ends its session and shows the other account", async () => {
   const workspace = await user.shownPage("Larkspur");
-  await workspace.evaluate(`addEventListener("pagehide", () => navigator.sendBeacon("/saved-too-late"))`);
+  const answerLogouts = service.injectFault({ path: API_PATHS.logout }, { kind: "stall" });
   await pickFromTopBarMenu(application, `Disconnect ${MARA.email}`);
   await user.answer("Disconnect");
+  await screen.waitForText("Signing out…");
+  await application.waitFor("the page to close", async () =>
+    (await automation.pages.list()).every(({ id }) => id !== workspace.id),
+  );
+  answerLogouts();
   await user.shownPage("Tidewater");
   await screen.waitForWorkspaceCount(1);
   await waitForAccounts(application, JONAH);
   assert.deepEqual(authority.listLiveBrowserSessions(MARA.userHash), []);
   assert.deepEqual(await automation.messageBoxes.list(), []);
-
-  // The partition has been cleared, so the closing page must not get to write to it again.
-  await application.waitFor("the page to close", async () =>
-    (await automation.pages.list()).every(({ id }) => id !== workspace.id),
-  );
-  assert.ok(!service.requests.some(({ url }) => url.endsWith("/saved-too-late")));
 });
 
 test("signing out of all shows the sign-in screen, and says if the service is not done", async () => {

@@ -8,6 +8,7 @@ export const workspace = {
     title: "Reconnecting…",
     message: "Restoring your session for this workspace.",
   },
+  signingOut: "Signing out…",
   setup: {
     title: "No workspaces yet",
     subtitle: "Workspaces you’re added to will show up here.",

@@ -210,7 +210,7 @@ test("reconnects soon after the network has returned, but leaves live connection
   assert.equal(sockets.length, length);
 });
 
-test("stops a call's ring as soon as the user signs out", async (t) => {
+test("stops as soon as the user signs out, and starts again if that fails", async (t) => {
   const { load, workspace, readRing, advance } = await start(t);
   const { logoutAllAccounts, prepareForSignOut } = await load<
     typeof import("../../palvix/accounts/signOut.ts")
@@ -220,9 +220,12 @@ test("stops a call's ring as soon as the user signs out", async (t) => {
   assert.ok(readRing());
   // Keeps the sign-out from going on.
   prepareForSignOut(() => new Promise(() => {}));
-  void logoutAllAccounts({ id: 1 });
+  const signOut = assert.rejects(logoutAllAccounts({ id: 1 }), /Could not clear/);
   await advance(3000);
-  assert.equal(readRing(), undefined);
+  assert.deepEqual([readRing(), workspace.isConnected], [undefined, false]);
+  await advance(30_000);
+  await signOut;
+  assert.ok(workspace.isConnected);
 });
 
 test("leaves a workspace to its page for ten minutes if its calls cannot be read", async (t) => {

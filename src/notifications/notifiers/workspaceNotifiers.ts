@@ -8,6 +8,7 @@ import { compareStringsAscending } from "../../lang/values.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { prepareForSignOut } from "../../palvix/accounts/signOut.ts";
 import { getStoredAccountForRefresh } from "../../palvix/tokens/refreshableAccounts.ts";
+import { captureWorkspaceSeedAuthority } from "../../palvix/tokens/seedAuthority.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import { setHomeDiscardPolicy } from "../../serverView/views/safeDiscard.ts";
@@ -44,12 +45,14 @@ const targetBuilderFor = memoizeByObject((workspaces: readonly WorkspaceEntry[])
   memoizeByObject((server: Server) => buildNotifierTarget(server, workspaces)),
 );
 
+/** Leaves out the workspaces of accounts that are being signed out. */
 function selectTargets({ servers, palvix }: RootState): readonly NotifierTarget[] {
   if (!isEnabled()) return [];
   return servers
     .map(targetBuilderFor(palvix.workspaces))
     .filter((target) => target !== undefined)
-    .filter(({ accountUserHash }) => getStoredAccountForRefresh(palvix, accountUserHash) !== undefined);
+    .filter(({ accountUserHash }) => getStoredAccountForRefresh(palvix, accountUserHash) !== undefined)
+    .filter(({ accountUserHash }) => captureWorkspaceSeedAuthority(accountUserHash)());
 }
 
 function haveSameTargets(left: readonly NotifierTarget[], right: readonly NotifierTarget[]): boolean {
@@ -109,7 +112,7 @@ export class WorkspaceNotifiers {
         logger.info("Workspace lifecycle mode changed", { mode: isEnabled() ? "lazy" : "always-live" });
         reconcile();
       }),
-      prepareForSignOut((userHashes) => this.#endRings(userHashes)),
+      prepareForSignOut(reconcile),
       this.#watchPower(),
       this.#watchNewPages(),
       this.#startClock(),
@@ -219,14 +222,6 @@ export class WorkspaceNotifiers {
     this.#rings.withdraw(notifier.target);
     notifier.stop();
     this.#publishServedWorkspaces();
-  }
-
-  /** Removing the account takes a few seconds, in which its calls must not ring on. */
-  #endRings(userHashes: readonly string[] | undefined): void {
-    for (const { target, calls } of this.#notifiers.values()) {
-      const isSignedOut = userHashes?.includes(target.accountUserHash) ?? true;
-      if (isSignedOut && calls.currentRing) calls.clear(calls.currentRing);
-    }
   }
 
   #captureTarget(target: NotifierTarget): () => NotifierTarget | undefined {

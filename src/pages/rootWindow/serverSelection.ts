@@ -13,13 +13,26 @@ export const isAuthChromeActiveAtom = atom((get) => get(currentViewAtom) === "ad
 const asSelected = memoizeByObject((server: Server) => ({ ...server, selected: true }));
 const asUnselected = memoizeByObject((server: Server) => ({ ...server, selected: false }));
 
-const serversAtom = atom((get) => get(rootStateAtom).servers);
+/** The user hashes of the accounts that are being signed out, or null for all accounts. */
+export const leavingAccountsAtom = atom<readonly (string | null)[]>([]);
+
+export function isLeaving(accounts: readonly (string | null)[], userHash: string | null = null): boolean {
+  return accounts.includes(null) || accounts.includes(userHash);
+}
+
+const serversAtom = atom((get) => {
+  const accounts = get(leavingAccountsAtom);
+  return get(rootStateAtom).servers.filter(({ accountUserHash }) => !isLeaving(accounts, accountUserHash));
+});
 const serversWithSelectionAtom = atom((get) => {
   const selected = get(currentServerAtom);
   return get(serversAtom).map((server) => (server === selected ? asSelected(server) : asUnselected(server)));
 });
 
-/** Each copy keeps its identity until its record or its flag changes. */
+/**
+ * Returns the workspaces without those that are being signed out. Each copy keeps its identity until its record or its
+ * flag changes.
+ */
 export function useServersWithSelection(): readonly ServerWithSelection[] {
   return useAtomValue(serversWithSelectionAtom);
 }

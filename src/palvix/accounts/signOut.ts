@@ -3,6 +3,7 @@ import { withPromiseTimeout } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHosts.shared.ts";
+import { waitForClosingPages } from "../../serverView/views/unmount.ts";
 import { assertAccountCanBeRemoved } from "../../state/accountActions.ts";
 import { hasUnreadableSignIns } from "../../state/database/stateRow.ts";
 import type { PalvixState } from "../../store/accounts/accounts.shared.ts";
@@ -82,7 +83,8 @@ export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> 
 async function closeHeldMeetingBeforeRevocation(userHashes: readonly string[] | undefined): Promise<void> {
   try {
     await withPromiseTimeout(
-      Promise.all([...preparations].map(async (prepare) => prepare(userHashes))),
+      // The root page has just closed the workspaces, whose pages can only save while the session is valid.
+      Promise.all([waitForClosingPages(), ...[...preparations].map(async (prepare) => prepare(userHashes))]),
       HELD_MEETING_CLOSE_BEFORE_SIGN_OUT_TIMEOUT_MS,
       "Closing the held meeting timed out",
     );

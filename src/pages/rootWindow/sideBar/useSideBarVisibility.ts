@@ -1,6 +1,6 @@
 import { isSideBarEnabledAtom } from "../../../state/settings/settings.shared.ts";
 import { useAtomValue } from "../../kit/useAtomValue.ts";
-import { isAuthChromeActiveAtom } from "../serverSelection.ts";
+import { isAuthChromeActiveAtom, isLeaving, leavingAccountsAtom } from "../serverSelection.ts";
 import { useRootStateSelector } from "../useStore.ts";
 
 interface SideBarVisibility {
@@ -15,8 +15,10 @@ interface SideBarVisibility {
 export function useSideBarVisibility(): SideBarVisibility {
   const isAuthChromeActive = useAtomValue(isAuthChromeActiveAtom);
   const isExpanded = useAtomValue(isSideBarEnabledAtom);
-  const shouldRender = useRootStateSelector(
+  const areAllLeaving = isLeaving(useAtomValue(leavingAccountsAtom));
+  const hasContent = useRootStateSelector(
     ({ servers, palvix }) => servers.length > 0 || (!isAuthChromeActive && palvix.isAuthenticated),
   );
+  const shouldRender = hasContent && !areAllLeaving;
   return { shouldRender, isExpanded, isOccupyingLeftEdge: shouldRender && isExpanded, isAuthChromeActive };
 }

@@ -1,3 +1,4 @@
+import { flushSync } from "react-dom";
 import type { DesktopIpcArgs, DesktopIpcResult } from "../../../ipc/contracts.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { findServerByReference, getServerId } from "../../../servers/serverIdentity.shared.ts";
@@ -9,6 +10,7 @@ import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { desktopStore, getState } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { selectWorkspace, showAccountScreen } from "../pageDispatch.ts";
+import { leavingAccountsAtom } from "../serverSelection.ts";
 import { collectPartitions } from "../workspaceSync/accountWorkspaces.ts";
 
 const logger = createLogger("ui/accountActions");
@@ -60,22 +62,38 @@ function reportRemoteSignOutIncomplete(reason: RemoteRevocation): void {
   );
 }
 
+/** Closes the workspaces of the account, or of all, before `signOut` begins. They come back if it fails. */
+async function leave(userHash: string | null, signOut: () => Promise<void>): Promise<void> {
+  const accounts = desktopStore.get(leavingAccountsAtom);
+  flushSync(() => desktopStore.set(leavingAccountsAtom, [...accounts, userHash]));
+  try {
+    await signOut();
+  } finally {
+    const remaining = desktopStore.get(leavingAccountsAtom);
+    desktopStore.set(leavingAccountsAtom, remaining.toSpliced(remaining.indexOf(userHash), 1));
+  }
+}
+
 async function logoutAll(): Promise<void> {
   if (!(await confirmSignOut({ scope: "all" }))) return;
-  const result = await runLogoutAll();
-  if (!result.success) return reportSignOutFailure();
-  dispatchLocal({ type: PALVIX_LOGOUT_ALL });
-  reportRemoteSignOutIncomplete(result.remoteRevocation);
+  await leave(null, async () => {
+    const result = await runLogoutAll();
+    if (!result.success) return reportSignOutFailure();
+    dispatchLocal({ type: PALVIX_LOGOUT_ALL });
+    reportRemoteSignOutIncomplete(result.remoteRevocation);
+  });
 }
 
 async function disconnectAccount(userHash: string, email: string | undefined): Promise<void> {
   if (!(await confirmSignOut({ scope: "account", email: email || userHash }))) return;
-  const partitions = collectPartitions(getState().servers, [userHash]);
-  const result = await runDisconnect(userHash, partitions);
-  if (!result.success) return reportSignOutFailure();
-  dispatchLocal({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash, partitions } });
-  reportRemoteSignOutIncomplete(result.remoteRevocation);
-  leaveRemovedWorkspace();
+  await leave(userHash, async () => {
+    const partitions = collectPartitions(getState().servers, [userHash]);
+    const result = await runDisconnect(userHash, partitions);
+    if (!result.success) return reportSignOutFailure();
+    dispatchLocal({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash, partitions } });
+    reportRemoteSignOutIncomplete(result.remoteRevocation);
+    leaveRemovedWorkspace();
+  });
 }
 
 function leaveRemovedWorkspace(): void {
