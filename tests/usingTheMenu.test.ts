@@ -177,6 +177,9 @@ test("a hidden workspace is restored from the Workspaces menu", async () => {
 
 test("sharing error reports offers a restart, and says so until then", async () => {
   await menu.pick("shareErrorReports");
+  const offer = await waitFor("the offer", async () => (await automation.messageBoxes.list())[0]);
+  // The pages' reports go through the main process, so they too need the restart.
+  assert.doesNotMatch(offer.detail ?? "", /already|too/);
   await answer("Later");
   const { label } = await menu.waitForItem("shareErrorReports", { checked: true });
   assert.match(label, /Restart Required/);

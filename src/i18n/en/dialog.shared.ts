@@ -46,8 +46,7 @@ export const dialog = {
   errorReportingRestart: {
     title: "Restart Zorbel?",
     message: "Restart to finish enabling crash and error reports.",
-    detail:
-      "Zorbel’s windows are already sending error reports. Restart Zorbel so crashes of the app itself are reported too.",
+    detail: "Restart Zorbel so crashes of the app itself are reported.",
     restartNow: "Restart now",
     later: "Later",
   },
