@@ -33,8 +33,13 @@ export function ExternalMeetingSettingsDialog() {
     <OverlayDialog
       dialog="external-meeting-settings"
       title={t("dialog.externalMeetingSettings.title")}
-      description={<DetectionSummary isBlocked={isDetectionEnabled && availability === "unavailable"} />}
+      description={t("dialog.externalMeetingSettings.description")}
     >
+      {isDetectionEnabled && availability === "unavailable" && (
+        <p className="notice" role="status">
+          {t("dialog.externalMeetingSettings.detectionUnavailable")}
+        </p>
+      )}
       <div className="settings">
         <SettingsToggleRow
           label={t(`dialog.externalMeetingSettings.${detectsApps ? "toggleLabel" : "calendarToggleLabel"}`)}
@@ -67,21 +72,6 @@ export function ExternalMeetingSettingsDialog() {
         <DialogClose variant="secondary">{t("dialog.externalMeetingSettings.close")}</DialogClose>
       </DialogFooter>
     </OverlayDialog>
-  );
-}
-
-/**
- * Describes the dialog, or says that detection is blocked, which may become known while the user is clicking.
- * Both texts take up space, so that the switches do not move away from the pointer.
- */
-function DetectionSummary({ isBlocked }: { readonly isBlocked: boolean }) {
-  return (
-    <span className="detection-summary">
-      <span data-shown={!isBlocked}>{t("dialog.externalMeetingSettings.description")}</span>
-      <span data-shown={isBlocked} className="notice" role="status">
-        {t("dialog.externalMeetingSettings.detectionUnavailable")}
-      </span>
-    </span>
   );
 }
 

@@ -12,7 +12,7 @@ interface OverlayDialogProps {
   readonly title: string;
   /** Leaves the title to assistive technology. */
   readonly isTitleHidden?: boolean;
-  readonly description?: ReactNode;
+  readonly description?: string;
   readonly children: ReactNode;
 }
 
