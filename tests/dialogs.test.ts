@@ -98,6 +98,19 @@ test("a dialog opened from the tray reveals the window, and then gives the focus
   }
 });
 
+test("a dialog stays open while the window is hidden", async () => {
+  await openAbout();
+  const { id } = (await automation.windows.list())[0]!;
+  const waitForVisible = (visible: boolean) =>
+    waitFor("the window", async () => (await automation.windows.list())[0]?.visible === visible);
+  await automation.windows.close(id);
+  await waitForVisible(false);
+  await automation.application.activate();
+  await waitForVisible(true);
+  await (await waitForDialog("About Zorbel")).press("Escape");
+  await waitUntilClosed();
+});
+
 test("Transcribe Settings replaces About and changes the settings", async () => {
   await openAbout();
   const dialog = await open("Transcribe Settings", "external-meeting/settings-dialog-opened");
@@ -105,6 +118,7 @@ test("Transcribe Settings replaces About and changes the settings", async () => 
   const mutedApps = () => readSetting("externalMeetingMutedApps") as Promise<string[]>;
   await fakeAtoms(dialog, { externalMeetingDetectionAvailability: "unavailable" });
   await waitForText(dialog, "detection is unavailable");
+  assert.match(await dialog.text(), /can notice when a meeting starts/);
   await assertAccessibleInBothThemes(dialog);
 
   await window.evaluate(`desktopIpc.send("atom-state/externalMeetingMutedApps/set", ["Retired App"])`);

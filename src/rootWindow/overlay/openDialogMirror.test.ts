@@ -1,13 +1,11 @@
 import assert from "node:assert/strict";
 import { afterEach, beforeEach, test } from "node:test";
 import { claimTerminalAction, releaseTerminalAction } from "../../lifecycle/terminalAction.ts";
-import { NO_EXTERNAL_MEETING, setExternalMeeting } from "../../state/live/meetingState.shared.ts";
 import {
   screenSharingIncludeSystemAudioAtom,
   screenSharingSourceKindAtom,
 } from "../../state/live/screenSourcePresets.shared.ts";
 import { setNewUpdateVersion } from "../../state/live/updateStatus.shared.ts";
-import { rootWindowStateAtom, setRootWindowState } from "../../state/settings/settings.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
 import { desktopStore, internalDispatch, listen, markStoreReady } from "../../store/store.shared.ts";
 import {
@@ -84,42 +82,6 @@ test("an update offer waits for the open dialog, and returns after one that repl
     [openAbout, "about"],
     [closeAbout, null],
   ));
-
-const show = (visible: boolean) => () =>
-  setRootWindowState({ ...desktopStore.get(rootWindowStateAtom), visible });
-
-test("hiding the window closes its dialog, and an update offer waits until the window is shown", () =>
-  run(
-    [openAbout, "about"],
-    [show(false), null],
-    [offerUpdate, null],
-    [show(true), "update"],
-    [show(false), null],
-    [show(true), "update"],
-    [send(actions.UPDATE_DIALOG_DISMISSED), null],
-  ));
-
-test("an offer that waited is postponed if a transcription has started, unless it was made during one", async (t) => {
-  const postponed = t.mock.fn();
-  t.after(listen(actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED, postponed));
-  t.after(() => setExternalMeeting(NO_EXTERNAL_MEETING));
-  const setTranscribing = (status: "streaming" | "idle") => () =>
-    setExternalMeeting({ ...NO_EXTERNAL_MEETING, status });
-  await run(
-    [show(false), null],
-    [offerUpdate, null],
-    [setTranscribing("streaming"), null],
-    [show(true), null],
-    [setTranscribing("idle"), null],
-    [openAbout, "about"],
-    [offerUpdate, "about"],
-    [setTranscribing("streaming"), "about"],
-    [closeAbout, null],
-  );
-  assert.equal(postponed.mock.callCount(), 2);
-  await run([offerUpdate, "update"], [openAbout, "about"], [closeAbout, "update"]);
-  assert.equal(postponed.mock.callCount(), 2);
-});
 
 test("a call postpones the update offer, also one that waits, and closes any other dialog", async (t) => {
   const closed: string[] = [];

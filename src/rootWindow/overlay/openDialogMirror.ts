@@ -5,11 +5,9 @@ import {
   setScreenSharingSourceKind,
 } from "../../state/live/screenSourcePresets.shared.ts";
 import { newUpdateVersionAtom } from "../../state/live/updateStatus.shared.ts";
-import { isWindowHiddenAtom } from "../../state/settings/settings.shared.ts";
 import type { DesktopAction } from "../../store/actions.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, listen } from "../../store/store.shared.ts";
-import { isMeetingDisruptionRisk } from "../../workspaceContents/disruptionRisk.ts";
 import { forgetAllWorkspaceUserGestures } from "../../workspaceContents/userGestures.ts";
 import {
   DIALOG_DISMISSALS,
@@ -20,11 +18,8 @@ import {
 } from "./openDialog.shared.ts";
 import { setOverlayVisible } from "./overlayView.ts";
 
-/**
- * Set while an update offer waits until the window is shown and no other dialog is open. It may return during a meeting
- * or transcription only if one already ran when it began to wait.
- */
-let waitingUpdate: { readonly isAllowedInMeeting: boolean } | undefined;
+/** True while an update offer waits until no other dialog is open. */
+let isUpdatePending = false;
 
 const getOpenDialog = () => desktopStore.get(openDialogAtom);
 const hasUpdateOffer = () => Boolean(desktopStore.get(newUpdateVersionAtom));
@@ -33,13 +28,9 @@ function close(dialog: OpenDialogKey): void {
   if (getOpenDialog() === dialog) setOpenDialog(null);
 }
 
-function deferUpdate(): void {
-  waitingUpdate = { isAllowedInMeeting: isMeetingDisruptionRisk() };
-}
-
 /**
  * Updates `openDialogAtom` from actions. A newer dialog replaces the open one, except that an update offer,
- * which the user did not ask for, waits until the window is shown and no other dialog is open.
+ * which the user did not ask for, waits until no other dialog is open.
  */
 export function wireOpenDialogMirror(): Undo {
   let hasDrainStarted = false;
@@ -48,7 +39,7 @@ export function wireOpenDialogMirror(): Undo {
 
   function open(dialog: Exclude<OpenDialogKey, "update">): void {
     if (!mayPresent()) return;
-    if (getOpenDialog() === "update" && hasUpdateOffer()) deferUpdate();
+    if (getOpenDialog() === "update" && hasUpdateOffer()) isUpdatePending = true;
     setOpenDialog(dialog);
   }
 
@@ -70,42 +61,25 @@ export function wireOpenDialogMirror(): Undo {
   }
 
   function presentUpdate(): void {
-    waitingUpdate = undefined;
-    if (!mayPresent() || !hasUpdateOffer()) return;
+    const isWanted = mayPresent() && hasUpdateOffer();
     const current = getOpenDialog();
-    const mustWait = desktopStore.get(isWindowHiddenAtom) || (current !== null && current !== "update");
-    if (mustWait) deferUpdate();
-    else setOpenDialog("update");
+    const mustWait = current !== null && current !== "update";
+    isUpdatePending = isWanted && mustWait;
+    if (isWanted && !mustWait) setOpenDialog("update");
   }
 
   function presentPendingUpdate(): void {
-    if (!waitingUpdate || getOpenDialog() !== null) return;
+    if (!isUpdatePending || getOpenDialog() !== null) return;
     // Deferred, so that the dispatch that closed the last dialog finishes first.
     queueMicrotask(() => {
       // An offer keeps waiting during a terminal action, which can still fail.
-      if (!waitingUpdate || !mayPresent()) return;
-      // A meeting or transcription may have started while the offer waited.
-      if (isMeetingDisruptionRisk() && !waitingUpdate.isAllowedInMeeting) postponeUpdate();
-      else presentUpdate();
+      if (isUpdatePending && mayPresent()) presentUpdate();
     });
   }
 
   function closeUpdate(): void {
-    waitingUpdate = undefined;
+    isUpdatePending = false;
     close("update");
-  }
-
-  /** An open dialog disables most items of the tray menu, which is what the user has while the window is hidden. */
-  function followWindow(): void {
-    const dialog = getOpenDialog();
-    if (!desktopStore.get(isWindowHiddenAtom)) {
-      presentPendingUpdate();
-    } else if (dialog === "update") {
-      setOpenDialog(null);
-      presentUpdate();
-    } else if (dialog !== null) {
-      dispatch({ type: DIALOG_DISMISSALS[dialog] });
-    }
   }
 
   const handlers: Readonly<Record<string, (action: DesktopAction) => void>> = {
@@ -137,23 +111,15 @@ export function wireOpenDialogMirror(): Undo {
 
   return combineUndos(
     () => {
-      waitingUpdate = undefined;
+      isUpdatePending = false;
     },
     listen(
       ({ type }) => Object.hasOwn(handlers, type),
       (action) => handlers[action.type]?.(action),
     ),
     desktopStore.sub(openDialogAtom, presentPendingUpdate),
-    desktopStore.sub(isWindowHiddenAtom, followWindow),
     desktopStore.sub(newUpdateVersionAtom, () => hasUpdateOffer() || closeUpdate()),
   );
-}
-
-function postponeUpdate(): void {
-  // A plain dismissal silences the version for a day.
-  dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
-  // An update that is being downloaded can't be postponed. Its dialog may wait for another one, and would open next.
-  dispatch({ type: actions.UPDATE_DIALOG_DISMISSED });
 }
 
 /**
@@ -161,7 +127,12 @@ function postponeUpdate(): void {
  * a call, before its page is told.
  */
 export function closeDialogForCall(): void {
-  if (getOpenDialog() === "update" || waitingUpdate) postponeUpdate();
+  if (getOpenDialog() === "update" || isUpdatePending) {
+    // A plain dismissal silences the version for a day.
+    dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
+    // An update that is being downloaded can't be postponed. Its dialog may wait for another one, and would open next.
+    dispatch({ type: actions.UPDATE_DIALOG_DISMISSED });
+  }
   const dialog = getOpenDialog();
   if (dialog !== null) dispatch({ type: DIALOG_DISMISSALS[dialog] });
 }

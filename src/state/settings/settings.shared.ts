@@ -1,4 +1,3 @@
-import { atom } from "jotai/vanilla";
 import { getProcessInformation } from "../../lang/processInformation.shared.ts";
 import { combineUndos } from "../../lang/undo.shared.ts";
 import { areJsonValuesEqual, isRecord } from "../../lang/values.shared.ts";
@@ -108,9 +107,6 @@ export const { atom: rootWindowStateAtom, set: setRootWindowState } = createPers
   DEFAULT_ROOT_WINDOW_STATE,
   normalizeRootWindowState,
 );
-
-/** True while the window is hidden, for example in the tray. Being minimised or covered does not count. */
-export const isWindowHiddenAtom = atom((get) => !get(rootWindowStateAtom).visible);
 
 type Values = Readonly<Record<string, unknown>>;
 
