@@ -236,7 +236,6 @@ test("if the download is changed after it was staged, the install relaunches the
 test("if the AppImage was moved, the user is asked to restart, and nothing is written to its old path", async () => {
   await application.waitForOutput(/Linux update signature verified/);
   await application.waitForOutput(/initialization completed/);
-  assert.equal(await user.answer("Later"), "Zorbel 9.1.0 is ready to install.");
   fs.renameSync(appImage, `${appImage}.moved`);
   await user.pickFromMenu("Restart to Update…");
   assert.equal(await user.answer("OK"), "Quit Zorbel and open it again");

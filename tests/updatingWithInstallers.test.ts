@@ -20,7 +20,7 @@ const startPackaged = (options: StartOptions) =>
     ...options,
   });
 
-test("on macOS, the native updater must accept the download, and only Restart Now starts the app again", async () => {
+test("on macOS, the native updater must accept the download, and a quit that installs it starts the app again", async () => {
   await using application = await startPackaged({
     platform: "darwin",
     prepare: [["updates", "setOutcome", { error: "Code signature did not pass validation" }]],
@@ -43,7 +43,8 @@ test("on macOS, the native updater must accept the download, and only Restart No
   await application.automation.updates.setOutcome("update-downloaded");
   await user.pickFromMenu("Check for Updates…");
   await user.answer("Later");
-  assert.deepEqual(await application.quit(), { code: 0, signal: null });
+  await application.automation.application.quit();
+  await application.waitForRelaunch();
   assert.equal(countInstalls(), 2);
 });
 

@@ -3,15 +3,11 @@ import {
   persistPendingUpdateLaunchIntent,
 } from "./pendingLaunchIntent.ts";
 import { isSystemShutdownPending, promoteQuitToRelaunch } from "./relaunch.ts";
-import {
-  isTerminalActionActive,
-  isTerminalActionOwnedBy,
-  runAgainAfterUpdateInstall,
-} from "./terminalAction.ts";
+import { isTerminalActionActive, isTerminalActionOwnedBy } from "./terminalAction.ts";
 
 /**
  * Called when the user opens links or launches the app. During shutdown, saves the request for the next
- * process and makes sure that the app starts again. Returns true if this process must not open the links, even
+ * process, and turns a quit into a relaunch. Returns true if this process must not open the links, even
  * if saving them failed.
  */
 export function preserveLaunchIntentDuringQuit(links: readonly string[]): boolean {
@@ -23,6 +19,5 @@ export function preserveLaunchIntentDuringQuit(links: readonly string[]): boolea
   if (!isTerminalActionActive()) return false;
   persistPendingUpdateLaunchIntent(links);
   if (isTerminalActionOwnedBy("quit")) promoteQuitToRelaunch();
-  else if (isTerminalActionOwnedBy("update-install")) runAgainAfterUpdateInstall();
   return true;
 }

@@ -5,7 +5,6 @@
 export type TerminalAction = "quit" | "relaunch" | "update-install";
 
 let owner: TerminalAction | undefined;
-let runsAfterUpdateInstall = false;
 let confirmedQuitUpdateInstaller: (() => boolean) | undefined;
 
 /** Returns false if another action owns the shutdown. The current owner may claim it again. */
@@ -33,23 +32,10 @@ export function isTerminalActionActive(): boolean {
   return owner !== undefined;
 }
 
-/** The app starts again after the install, unless it was quitting. */
 export function beginUpdateInstallShutdown(isConfirmedQuit = false): boolean {
-  const hasBegun = isConfirmedQuit
+  return isConfirmedQuit
     ? replaceTerminalAction("quit", "update-install")
     : claimTerminalAction("update-install");
-  if (hasBegun) runsAfterUpdateInstall = !isConfirmedQuit;
-  return hasBegun;
-}
-
-/** Called when the user opens the app during an update install, which may have begun as a quit. */
-export function runAgainAfterUpdateInstall(): void {
-  runsAfterUpdateInstall = true;
-}
-
-/** Ask as late as possible, because the user may open the app at any time during the shutdown. */
-export function willRunAfterUpdateInstall(): boolean {
-  return runsAfterUpdateInstall;
 }
 
 /** `installer` returns true if it took over the shutdown. */

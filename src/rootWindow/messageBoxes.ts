@@ -79,8 +79,7 @@ export function askUpdateInstall(version: string, parent?: BrowserWindow): Promi
       process.platform === "win32" ? "dialog.updateReady.detailWindows" : "dialog.updateReady.detail",
     ),
     buttons: [t("dialog.updateReady.restartNow"), t("dialog.updateReady.later")],
-    // The dialog may open while the user types.
-    defaultId: 1,
+    defaultId: 0,
     cancelId: 1,
   });
 }

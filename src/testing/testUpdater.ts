@@ -15,12 +15,11 @@ import { mockProcess, startTestProcess } from "./testProcess.ts";
 
 const CLOCK_STEP_MS = 10_000;
 
-let isFocused = true;
 const fakeWindow = Object.assign(new EventEmitter(), {
   isDestroyed: () => false,
   isVisible: () => true,
   isMinimized: () => false,
-  isFocused: () => isFocused,
+  isFocused: () => true,
   show() {},
   focus() {},
 }) as unknown as BrowserWindow;
@@ -106,10 +105,6 @@ export async function startTestUpdater(
     client: fake,
     /** The version of each request to open the update dialog. */
     offers,
-    setFocused(value: boolean): void {
-      isFocused = value;
-      fakeWindow.emit(value ? "focus" : "blur");
-    },
     wait: (milliseconds = 0) => advanceClock(test, milliseconds, CLOCK_STEP_MS),
     getStatus: () => desktopStore.get(live.updateOperationStatusAtom),
     /** The title and detail of each open message box. */

@@ -1,28 +1,24 @@
 import { BackgroundTimer } from "../lang/backgroundTimer.ts";
 import { isTerminalActionActive } from "../lifecycle/terminalAction.ts";
-import { isCallStarting } from "../workspaceContents/callIntents.ts";
 import { isMeetingDisruptionRisk } from "../workspaceContents/disruptionRisk.ts";
 
 export const DISRUPTIVE_UPDATE_PROMPT_RETRY_MS = 30_000;
 
-/**
- * False during a meeting, a capture, a screen share or a transcription, and while a clip is unsaved. Also false while a
- * call starts, because its page does not get the microphone under a dialog.
- */
+/** False during a meeting, a capture, a screen share or a transcription, and while a clip is unsaved. */
 export function isDisruptiveUpdatePromptSafe(): boolean {
-  return !isMeetingDisruptionRisk() && !isCallStarting();
+  return !isMeetingDisruptionRisk();
 }
 
 /** Holds back one prompt that the user did not ask for, until it would interrupt nothing. */
 export interface PromptGate {
-  /** Replaces the prompt that is waiting. `mayInterrupt` is a further condition, checked every 30 s. */
-  show(prompt: () => void, mayInterrupt?: () => boolean): void;
+  /** Replaces the prompt that is waiting. */
+  show(prompt: () => void): void;
   clear(): void;
 }
 
 export function createDeferredPromptGate(stopped: AbortSignal): PromptGate {
   const retryTimer = new BackgroundTimer(stopped);
-  let pending: { readonly prompt: () => void; readonly mayInterrupt?: () => boolean } | undefined;
+  let pending: (() => void) | undefined;
 
   function clear(): void {
     pending = undefined;
@@ -30,8 +26,8 @@ export function createDeferredPromptGate(stopped: AbortSignal): PromptGate {
   }
 
   function showPending(): void {
-    const { prompt, mayInterrupt } = pending ?? {};
-    if (!isTerminalActionActive() && isDisruptiveUpdatePromptSafe() && mayInterrupt?.() !== false) {
+    const prompt = pending;
+    if (!isTerminalActionActive() && isDisruptiveUpdatePromptSafe()) {
       clear();
       prompt?.();
     } else if (!retryTimer.isArmed) {
@@ -40,9 +36,9 @@ export function createDeferredPromptGate(stopped: AbortSignal): PromptGate {
   }
 
   return {
-    show(prompt, mayInterrupt) {
+    show(prompt) {
       if (stopped.aborted) return;
-      pending = { prompt, mayInterrupt };
+      pending = prompt;
       showPending();
     },
     clear,

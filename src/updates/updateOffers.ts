@@ -80,9 +80,7 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
     if (wasManual) setUpdateOperationStatus("checking");
     try {
       await downloader.downloadAndStageUpdate(version, { shouldPrompt: false });
-      // The user may have chosen "Later" and then shut the computer down, which installs nothing.
       if (wasManual) prompts.promptNow();
-      else prompts.promptWhenFocused();
     } catch (error) {
       if (state.isUpdaterUnavailable()) return;
       state.forgetResumeVersion();

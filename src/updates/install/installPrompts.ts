@@ -1,7 +1,6 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { askUpdateInstall } from "../../rootWindow/messageBoxes.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
-import { isWindowInForeground } from "../../rootWindow/visibility.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { isDisruptiveUpdatePromptSafe } from "../promptGate.ts";
 import { dispatchUpdateError } from "../updateDialogs.ts";
@@ -28,17 +27,6 @@ export class InstallPrompts {
 
   promptWhenSafe(): void {
     this.#state.promptGate.show(() => this.promptNow());
-  }
-
-  /** Prompts for an update that an earlier run has staged, once the window is in the foreground. */
-  promptWhenFocused(): void {
-    this.#state.promptGate.show(
-      () => this.promptNow(),
-      () => {
-        const window = getLiveRootWindow();
-        return window !== undefined && isWindowInForeground(window);
-      },
-    );
   }
 
   /** Handles "Restart to Update", which needs no prompt unless the restart would interrupt something. */

@@ -49,8 +49,7 @@ export function createInstallRequestHandler({ state, reminder, downloader, promp
       logger.error("update-error dialog failed", dialogError),
     );
     if (version && desktopStore.get(newUpdateVersionAtom) === version) {
-      // Waits for the end of a call that the user joined during the download.
-      state.promptGate.show(() => dispatch({ type: UPDATES_NEW_VERSION_AVAILABLE, payload: version }));
+      dispatch({ type: UPDATES_NEW_VERSION_AVAILABLE, payload: version });
     }
   }
 

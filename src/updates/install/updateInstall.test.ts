@@ -27,8 +27,10 @@ async function startDownloading(t: TestContext, platform?: "darwin") {
   return updater;
 }
 
-async function startStaged(t: TestContext) {
-  const updater = await startDownloading(t);
+async function startStaged(t: TestContext, platform?: "darwin") {
+  const updater = await startDownloading(t, platform);
+  // Squirrel.Mac stages the download again.
+  t.mock.method(autoUpdater, "checkForUpdates", () => autoUpdater.emit("update-downloaded"));
   await updater.finishDownload();
   await updater.answerMessageBox(LATER);
   return updater;
@@ -56,19 +58,6 @@ test("a download fails after 5 minutes without progress, and its late events are
   await updater.finishDownload();
   await updater.answerMessageBox(0);
   assert.deepEqual([updater.getStatus(), updater.offers.length], ["idle", 2]);
-});
-
-test("if a download fails during a call, the offer opens again after the call", async (t) => {
-  const updater = await startDownloading(t);
-  updater.setInCall(true);
-  updater.client.downloads[0]!.reject(new Error("Offline"));
-  await updater.wait();
-  await updater.answerMessageBox(0);
-  await updater.wait(MINUTE);
-  assert.equal(updater.offers.length, 1);
-  updater.setInCall(false);
-  await updater.wait(MINUTE);
-  assert.equal(updater.offers.length, 2);
 });
 
 test("on macOS, staging fails if the native updater does not answer within 10 minutes", async (t) => {
@@ -114,37 +103,15 @@ test("a check that fails after the user has downloaded the update leaves it read
   assert.equal(updater.getStatus(), "ready");
 });
 
-test("an update that was staged before a restart asks once more, when the window has the focus", async (t) => {
+test("an update that an earlier run staged is staged again without a dialog, and installed at the next quit", async (t) => {
   const updater = await startAfterStaging(t);
   await updater.wait(STARTUP);
-  updater.setInCall(true);
   await updater.finishDownload();
-  updater.setFocused(false);
-  updater.setInCall(false);
-  await updater.wait(HOUR);
-  assert.deepEqual([updater.readMessageBoxes(), updater.getStatus()], [[], "ready"]);
-  updater.setFocused(true);
-  await updater.wait(MINUTE);
-  assert.deepEqual(updater.readMessageBoxes(), ["Update Ready"]);
-  await updater.answerMessageBox(LATER);
-  updater.setFocused(false);
-  updater.setFocused(true);
   await updater.wait(24 * HOUR);
-  assert.deepEqual(updater.readMessageBoxes(), []);
-});
-
-test("an update that was staged before a restart is not offered again after the user has chosen Later", async (t) => {
-  const updater = await startAfterStaging(t);
-  await updater.wait(STARTUP);
-  updater.setFocused(false);
-  await updater.finishDownload();
-  updater.setInCall(true);
-  await updater.send(RESTART);
-  updater.setFocused(true);
-  await updater.answerMessageBox(LATER);
-  updater.setInCall(false);
-  await updater.wait(HOUR);
-  assert.deepEqual(updater.readMessageBoxes(), []);
+  assert.deepEqual([updater.readMessageBoxes(), updater.offers, updater.getStatus()], [[], [], "ready"]);
+  app.quit();
+  await updater.wait();
+  assert.equal(updater.client.installs.length, 1);
 });
 
 test("a saved update is staged again silently, and becomes visible if the user clicks Install", async (t) => {
@@ -190,14 +157,11 @@ test("a quit during a download cancels it without a dialog, and installs nothing
 });
 
 test("macOS: if the app was moved while it ran, the user is asked to restart, and nothing is installed", async (t) => {
-  const updater = await startDownloading(t, "darwin");
+  const updater = await startStaged(t, "darwin");
   const { setManualRestartNotice } =
     await updater.load<typeof import("../../lifecycle/relaunch.ts")>("../lifecycle/relaunch.ts");
   const askForRestart = t.mock.fn(async () => {});
   setManualRestartNotice(askForRestart);
-  t.mock.method(autoUpdater, "checkForUpdates", () => autoUpdater.emit("update-downloaded"));
-  await updater.finishDownload();
-  await updater.answerMessageBox(LATER);
   mockProcess(t, { execPath: `${process.execPath}.moved` });
   await updater.send(RESTART);
   assert.deepEqual([askForRestart.mock.callCount(), updater.countDrains()], [1, 0]);
@@ -223,24 +187,14 @@ for (const trigger of ["restart", "quit"] as const) {
   }
 }
 
-test("if the user opens a link while a quit installs the update, the app starts again", async (t) => {
-  const updater = await startStaged(t);
-  const { preserveLaunchIntentDuringQuit } = await updater.load<
-    typeof import("../../lifecycle/launchDuringQuit.ts")
-  >("../lifecycle/launchDuringQuit.ts");
-  const finishDrain = updater.holdDrain();
+test("on macOS, a quit that installs an update starts the app again, unless the install fails", async (t) => {
+  const updater = await startStaged(t, "darwin");
   app.quit();
   await updater.wait();
-  const link = "https://larkspur.palvix.test/inbox";
-  assert.equal(preserveLaunchIntentDuringQuit([link]), true);
-  finishDrain();
-  await updater.wait();
-  assert.deepEqual(updater.client.installs, [{ isSilent: false, runAfterInstall: true }]);
-  assert.deepEqual(updater.consumePendingUpdateLaunchIntent().args, [link]);
-
+  assert.deepEqual(updater.client.installs, [{ isSilent: true, runAfterInstall: true }]);
   updater.client.emit("error", new Error("Access denied"));
   await updater.wait();
-  assert.equal(updater.platform.relaunches.length, 1);
+  assert.deepEqual([updater.platform.end?.by, updater.platform.relaunches], ["quit", []]);
 });
 
 test("an OS shutdown during the drain abandons the install", async (t) => {

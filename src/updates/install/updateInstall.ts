@@ -10,7 +10,6 @@ import {
   isTerminalActionOwnedBy,
   prepareAppForQuit,
   replaceTerminalAction,
-  willRunAfterUpdateInstall,
 } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { isBundleMoved } from "../../platform/movedBundle.ts";
@@ -31,12 +30,14 @@ export class UpdateInstaller {
   readonly #state: UpdaterState;
   #isHandedToInstaller = false;
   #installQuitWatchdog: NodeJS.Timeout | undefined;
+  #runAfterInstall = true;
+  #shouldRelaunchAfterFailedInstall = true;
 
   constructor(state: UpdaterState) {
     this.#state = state;
   }
 
-  installDownloadedUpdate({ fromConfirmedQuit = false } = {}): void {
+  installDownloadedUpdate({ runAfterInstall = true, fromConfirmedQuit = false } = {}): void {
     if (!this.#state.policy.canInstallUpdates) {
       dispatchUpdateError(new Error("This Zorbel build cannot install application updates"));
       return;
@@ -51,9 +52,10 @@ export class UpdateInstaller {
       dispatchUpdateError(new Error("Another shutdown action is already in progress"));
       return;
     }
+    this.#runAfterInstall = runAfterInstall;
+    this.#shouldRelaunchAfterFailedInstall = runAfterInstall && !fromConfirmedQuit;
     try {
-      // After a quit, a link that still waits is forgotten, with or without an update.
-      if (!fromConfirmedQuit) repersistUnroutedPendingLaunchIntent();
+      repersistUnroutedPendingLaunchIntent();
       this.#state.beginUpdaterShutdown();
     } catch (error) {
       this.#fail("Update install failed after shutdown admission", error);
@@ -65,7 +67,10 @@ export class UpdateInstaller {
   /** Returns true if the user's quit continues as an install. */
   installOnConfirmedQuit(): boolean {
     if (!this.#state.stagedUpdateVersion || !this.#state.policy.canInstallUpdates) return false;
-    this.installDownloadedUpdate({ fromConfirmedQuit: true });
+    this.installDownloadedUpdate({
+      runAfterInstall: process.platform === "darwin",
+      fromConfirmedQuit: true,
+    });
     return isTerminalActionOwnedBy("update-install");
   }
 
@@ -97,7 +102,7 @@ export class UpdateInstaller {
     const { client, stagedAppImage } = this.#state;
     if (stagedAppImage) return this.#replaceAppImage(stagedAppImage);
     this.#isHandedToInstaller = true;
-    const runAfterInstall = willRunAfterUpdateInstall();
+    const runAfterInstall = this.#runAfterInstall;
     client.quitAndInstall({ isSilent: process.platform !== "win32" || !runAfterInstall, runAfterInstall });
   }
 
@@ -109,20 +114,19 @@ export class UpdateInstaller {
     await assertPinnedAppImageSignature(appImage);
     if (!isTerminalActionOwnedBy("update-install")) return;
     const result = await installAppImageAtomically(appImage);
-    if (result.installed) await this.#endProcess();
+    if (result.installed) await this.#endProcess(this.#runAfterInstall);
     else this.#fail("Atomic AppImage install refused", result.reason);
   }
 
   #fail(message: string, ...details: unknown[]): void {
     if (!isTerminalActionOwnedBy("update-install")) return;
     logger.error(message, ...details);
-    void this.#endProcess();
+    void this.#endProcess(this.#shouldRelaunchAfterFailedInstall);
   }
 
   /** Hands the shutdown over first, because a relaunch is refused while the install owns it. */
-  async #endProcess(): Promise<void> {
+  async #endProcess(shouldRelaunch: boolean): Promise<void> {
     this.forgetHandoff();
-    const shouldRelaunch = willRunAfterUpdateInstall();
     if (!replaceTerminalAction("update-install", shouldRelaunch ? "relaunch" : "quit")) return;
     if (shouldRelaunch && (await relaunchApp())) return;
     claimTerminalAction("quit");
