@@ -75,6 +75,8 @@ const DISABLED_FEATURES = [
   "BackForwardCache",
   "HttpsUpgrades",
   "HttpsFirstBalancedModeAutoEnable",
+  // Electron disables it too.
+  "LocalNetworkAccessChecks",
   "MediaRouter",
   "OptimizationHints",
   // `Dialogs` does this, because the stand-in's own scripts use `prompt()` in every frame.
