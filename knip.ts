@@ -12,7 +12,7 @@ const pages = readdirSync("src/pages", { recursive: true, encoding: "utf8" })
 export default {
   entry: [
     "src/main.ts",
-    "src/hostedPages/bridge/{webPage,workspace}.bridge.ts",
+    "src/hostedPages/bridge/workspace.bridge.ts",
     ...pages,
     // npm commands, and scripts that they start or add to the build.
     "scripts/*.{ts,mjs}",

@@ -1,9 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { POPUP_PATH } from "../service/pages/playground/addresses.ts";
 import { WORKSPACE_SERVERS } from "../service/workspaces.ts";
 import { createMenuDriver } from "./support/menus.ts";
-import { openPlayground } from "./support/playground.ts";
 import { watchRootWindow } from "./support/rootWindow.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
@@ -40,41 +38,18 @@ test("the tray menu shows the hidden app again", async () => {
   await tray.waitForItem("toggleWindow", { label: "Hide" });
 });
 
-test("embedded frames and popups open no dialog while others cover their window", async () => {
-  const { page, click } = await openPlayground(application);
-  const { id } = await readWindow();
-  await automation.windows.setCovered(id, true);
-  const confirmInOwnFrame = page.evaluate(`new Promise((resolve) => {
-    const frame = document.createElement("iframe");
-    frame.srcdoc = "<p>Embedded</p>";
-    frame.onload = () => resolve(frame.contentWindow.confirm("Sure?"));
-    document.body.append(frame);
-  })`);
-  assert.equal(await confirmInOwnFrame, false);
-  const confirmInForeignFrame = page.evaluate(`new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = ({ data }) => resolve(data);
-    frames[0].postMessage({ command: "confirm" }, "*", [port2]);
-  })`);
-  assert.equal(await confirmInForeignFrame, false);
-  await automation.windows.setCovered(id, false);
-
-  await click("open-popup");
-  const popup = await application.shownPage(POPUP_PATH);
-  const confirm = popup.evaluate(`confirm("Sure?")`);
-  await user.answer("OK");
-  assert.equal(await confirm, true);
-  const window = (await automation.windows.list()).find(({ parent }) => parent === id)!;
-  await automation.windows.setCovered(window.id, true);
-  assert.equal(await popup.evaluate(`confirm("Sure?")`), false);
-  await automation.windows.close(window.id);
-});
-
 test("a page's dialogs are dismissed while others cover the window, and the user can end a loop of them", async () => {
   const page = await user.shownPage(server!.workspaceName!);
   const { id } = await readWindow();
   await automation.windows.setCovered(id, true);
   assert.deepEqual(await page.evaluate(`[String(alert("Saved")), confirm("Delete?")]`), ["undefined", false]);
+  const confirmInFrame = page.evaluate(`new Promise((resolve) => {
+    const frame = document.createElement("iframe");
+    frame.srcdoc = "<p>Embedded</p>";
+    frame.onload = () => resolve(frame.contentWindow.confirm("Sure?"));
+    document.body.append(frame);
+  })`);
+  assert.equal(await confirmInFrame, false);
   await automation.windows.setCovered(id, false);
 
   await page.evaluate(`setTimeout(() => {

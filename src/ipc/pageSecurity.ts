@@ -1,5 +1,4 @@
-import path from "node:path";
-import { app, type WebContents, type WebFrameMain, type WebPreferences } from "electron";
+import type { WebContents, WebFrameMain, WebPreferences } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 
 type FrameIdentity = Pick<WebFrameMain, "processId" | "frameToken">;
@@ -82,17 +81,6 @@ export function createHardenedWebPreferences(options: WebPreferences = {}): WebP
     webSecurity: true,
     webviewTag: false,
   };
-}
-
-/** `webPreferences` for pages of the web that get no API from the app. */
-export function createWebPagePreferences(options: WebPreferences): WebPreferences {
-  return createHardenedWebPreferences({
-    autoplayPolicy: "user-gesture-required",
-    // Dismisses dialogs that would block the main process.
-    preload:
-      process.platform === "darwin" ? path.join(app.getAppPath(), "app", "webPage.bridge.js") : undefined,
-    ...options,
-  });
 }
 
 /** Permanently restricts one of our pages to the URLs that `isAllowedUrl` accepts, and blocks popups. */

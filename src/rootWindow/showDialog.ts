@@ -19,8 +19,8 @@ async function getDialogParent(given: Parent, show: boolean): Promise<BrowserWin
   }
   if (parent.isDestroyed() || isRootWindowInTerminalDrain()) return undefined;
   if (!show && process.platform !== "darwin") return parent;
-  await revealDialogParent(parent, { isRaised: show });
-  return parent.isDestroyed() || isRootWindowInTerminalDrain() ? undefined : parent;
+  revealDialogParent(parent, { isRaised: show });
+  return parent;
 }
 
 interface DialogOptions extends MessageBoxOptions {
@@ -31,7 +31,7 @@ interface DialogOptions extends MessageBoxOptions {
 
 /**
  * Shows a message box on `parent` or the root window. Unlike `showMessageBoxInFront`, this reveals the window only
- * if `revealsParent` is set or macOS needs it, and does nothing during shutdown: it then resolves to undefined.
+ * if `revealsParent` is set or on macOS, and does nothing during shutdown: it then resolves to undefined.
  */
 export async function showDialog({
   parent,

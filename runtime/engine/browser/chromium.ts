@@ -51,17 +51,13 @@ const SWITCHES = [
   "--disable-gpu",
   "--disable-software-rasterizer",
   "--in-process-gpu",
+  "--enable-features=NetworkServiceInProcess2",
   // Two microphones that beep, unless `RuntimeSettings.microphone` names a file, and two cameras that show a
   // test pattern, in place of the machine's own.
   "--use-fake-device-for-media-stream=device-count=2",
   // A page and all its frames are one DevTools target only if they share a process.
   "--disable-site-isolation-trials",
 ];
-
-const ENABLED_FEATURES = ["NetworkServiceInProcess2"];
-
-/** Dismisses the dialogs of frames whose origin is not the main frame's. */
-export const SUPPRESS_FOREIGN_DIALOGS = "SuppressDifferentOriginSubframeJSDialogs";
 
 const DISABLED_FEATURES = [
   "IsolateOrigins",
@@ -79,8 +75,8 @@ const DISABLED_FEATURES = [
   "LocalNetworkAccessChecks",
   "MediaRouter",
   "OptimizationHints",
-  // `Dialogs` does this, because the stand-in's own scripts use `prompt()` in every frame.
-  SUPPRESS_FOREIGN_DIALOGS,
+  // The stand-in's own scripts use `prompt()` in every frame.
+  "SuppressDifferentOriginSubframeJSDialogs",
   "Translate",
   // These popups are never shown, but loading their WebUI pages would take most of the start-up time.
   "WebUIOmniboxAimPopup",
@@ -197,22 +193,14 @@ function* commandLine(profile: string): Iterable<string> {
   if (rules.length > 0) yield `--host-resolver-rules=${rules.join(", ")}`;
   if (network.certificate) yield `--ignore-certificate-errors-spki-list=${keyHash(network.certificate)}`;
 
+  // Chromium uses only the last `--disable-features` switch, so merge them into one.
+  const disabled = [...DISABLED_FEATURES];
   for (const given of getApplication().browserSwitches()) {
+    if (given.startsWith("--disable-features=")) disabled.push(...given.slice(19).split(","));
     // Headless Chromium has no display server.
-    if (!/^--(ozone-platform|enable-features|disable-features)=/.test(given)) yield given;
+    else if (!given.startsWith("--ozone-platform=")) yield given;
   }
-  // Chromium uses only the last switch of each name, so merge the features.
-  yield `--enable-features=${[...ENABLED_FEATURES, ...readFeatures("enable-features")].join(",")}`;
-  yield `--disable-features=${[...DISABLED_FEATURES, ...readFeatures("disable-features")].join(",")}`;
-}
-
-/** Returns the features that the application enables or disables. */
-export function readFeatures(name: "enable-features" | "disable-features"): string[] {
-  const prefix = `--${name}=`;
-  const given = getApplication()
-    .browserSwitches()
-    .find((value) => value.startsWith(prefix));
-  return given?.slice(prefix.length).split(",") ?? [];
+  yield `--disable-features=${disabled.join(",")}`;
 }
 
 function keyHash(certificate: string): string {

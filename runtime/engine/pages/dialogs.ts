@@ -1,7 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { emitVetoable } from "../../shell/shellEvents.ts";
 import { getApplication, type PageDialog } from "../applicationHooks.ts";
-import { readFeatures, SUPPRESS_FOREIGN_DIALOGS } from "../browser/chromium.ts";
 import type { DevtoolsSession } from "../browser/connection.ts";
 import type { Page } from "./chromiumPage.ts";
 import { heartbeat } from "./heartbeat.ts";
@@ -105,9 +104,6 @@ export class Dialogs {
 
   /** Electron does not support `prompt()`, so it is cancelled immediately. */
   async #askUser({ origin }: WebFrameMain, { type, message }: Opening): Promise<boolean> {
-    // Chromium does not count the page's own sandboxed frames and `data:` URLs as foreign.
-    const isForeign = !["null", this.#page.frames.main.origin].includes(origin);
-    if (isForeign && readFeatures("enable-features").includes(SUPPRESS_FOREIGN_DIALOGS)) return false;
     const shown = this.#shownByOrigin.get(origin) ?? 0;
     if (type === "prompt" || shown === Number.POSITIVE_INFINITY) return false;
     this.#shownByOrigin.set(origin, shown + 1);

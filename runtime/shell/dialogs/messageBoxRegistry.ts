@@ -47,11 +47,6 @@ function findCancelButton(buttons: readonly string[]): number {
   );
 }
 
-/** On macOS, of the message boxes only a sheet is asynchronous, and it needs a window that the user can see. */
-function isBlocking(parent: NativeWindow | undefined): boolean {
-  return process.platform === "darwin" && !parent?.isShown();
-}
-
 function describe(options: MessageBoxOptions, parent: NativeWindow | undefined): MessageBox {
   const buttons = options.buttons?.length ? options.buttons : ["OK"];
   lastId += 1;
@@ -79,7 +74,8 @@ export function openMessageBox(
 ): Promise<MessageBoxReturnValue> {
   if (typeof options.message !== "string") throw new TypeError("Message must be a string");
   const window = parent && nativeWindow(parent);
-  const blocksMainProcess = !isFileDialog && isBlocking(window);
+  // On macOS, of the message boxes only a sheet is asynchronous.
+  const blocksMainProcess = process.platform === "darwin" && !window && !isFileDialog;
   const box = { ...describe(options, window), blocksMainProcess };
   const cancel = () => messageBoxControls.answer(box.id, {});
 

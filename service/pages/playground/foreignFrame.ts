@@ -14,7 +14,6 @@ document.body.append(element("main", {}, element("div", { class: "playground" },
 const commands = {
   click: (id: string) => document.getElementById(id)?.click(),
   read: (id: string) => results.get(id) ?? "",
-  confirm: () => confirm("Sure?"),
   locate(id: string) {
     const control = document.getElementById(id)!;
     const scroller = document.querySelector("main")!;

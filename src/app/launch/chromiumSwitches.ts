@@ -29,18 +29,12 @@ export function applyChromiumSwitches(launchArguments: readonly string[]): void 
   app.commandLine.appendSwitch("force-ui-direction", "ltr");
   applyGpuSwitches(launchArguments);
   if (process.platform === "linux") applySecretService();
-  addFeatures("disable-features", DISABLED_FEATURES);
-  // On macOS, a page's dialog blocks the main process while the window is not visible. `dismissUnseenDialogs` does
-  // not reach frames of another origin, so deny them dialogs altogether, as the HTML standard does.
-  if (process.platform === "darwin") {
-    addFeatures("enable-features", ["SuppressDifferentOriginSubframeJSDialogs"]);
-  }
-}
-
-/** Keeps the features that were given on the command line, because `appendSwitch` replaces the value. */
-function addFeatures(name: "disable-features" | "enable-features", features: readonly string[]): void {
-  const given = app.commandLine.getSwitchValue(name);
-  app.commandLine.appendSwitch(name, [given, ...features].filter(Boolean).join());
+  // `appendSwitch` replaces the existing value, so keep any features disabled on the command line.
+  const alreadyDisabled = app.commandLine.getSwitchValue("disable-features");
+  app.commandLine.appendSwitch(
+    "disable-features",
+    [alreadyDisabled, ...DISABLED_FEATURES].filter(Boolean).join(),
+  );
 }
 
 /**

@@ -54,8 +54,7 @@ export async function showPermissionRecoveryDialog(recovery: PermissionRecovery)
   let texts: RecoveryTexts = recovery;
   let isConfirmed = recovery.confirmationCheckboxChecked ?? false;
   while (!parent?.isDestroyed() && !isRootWindowInTerminalDrain()) {
-    if (parent) await revealDialogParent(parent);
-    if (parent?.isDestroyed() || isRootWindowInTerminalDrain()) break;
+    if (parent) revealDialogParent(parent);
     const options: MessageBoxOptions = {
       type: "warning",
       title,

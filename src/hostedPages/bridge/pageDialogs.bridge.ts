@@ -3,7 +3,7 @@ import { sendSync } from "../../ipc/mainMessages.bridge.ts";
 
 /**
  * Dismisses the page's dialogs at once while the user cannot see the page. Electron would show them over another
- * tab, and on macOS a dialog of a window that is not visible blocks the main process. Electron has no `prompt`.
+ * tab. It has no `prompt`.
  */
 export function dismissUnseenDialogs(): void {
   contextBridge.executeInMainWorld({
@@ -14,7 +14,7 @@ export function dismissUnseenDialogs(): void {
           if (canShow()) alert(...message);
         };
         frame.confirm = (...message) => canShow() === true && confirm(...message);
-        // Frames have no bridge script. For those of another origin, see `applyChromiumSwitches`.
+        // Frames have no bridge script. Those of another origin cannot be reached.
         const guardEmbedded = ({ target }: Event) => {
           const embedded = (target as HTMLIFrameElement).contentDocument?.defaultView;
           if (embedded) guard(embedded);
@@ -24,6 +24,6 @@ export function dismissUnseenDialogs(): void {
       };
       guard(window);
     },
-    args: [() => sendSync("web-page/can-show-dialog")],
+    args: [() => sendSync("workspace-view/can-show-dialog")],
   });
 }

@@ -40,8 +40,6 @@ function runStep(description: string, step: () => unknown): void {
 const transcriptionCache = createTranscriptionCache();
 const frameKind = getFrameKind();
 
-runStep("dismiss unseen dialogs", dismissUnseenDialogs);
-
 if (frameKind === "picture-in-picture") {
   runStep("report presses", reportPipPresses);
   runStep("expose the PiP controls", exposePipControls);
@@ -54,6 +52,7 @@ if (frameKind === "workspace-page") {
   runStep("handle the boot retry button", installBootRetryHandler);
   runStep("draw the workspace boundary", installWorkspaceBoundary);
   runStep("insert the Windows styles", insertWindowsWorkspaceStyles);
+  runStep("dismiss unseen dialogs", dismissUnseenDialogs);
   runStep("observe media capture", installCaptureObserver);
   runStep("install the native PiP open boundary", () =>
     contextBridge.executeInMainWorld({ func: installPipOpenBoundaryInMainWorld }),

@@ -44,7 +44,7 @@ loadTabs();
 
 const SUBFRAME = { processId: 0, frameToken: "embedded" };
 const CLIPBOARD = "server-view/write-text-to-clipboard";
-const DIALOG = "web-page/can-show-dialog";
+const DIALOG = "workspace-view/can-show-dialog";
 const OPEN = "server-view/open-url-in-new-tab";
 const RECOVER = "server-view/recover-workspace-boot";
 const UPDATE = "workspace/request-app-update";

@@ -1,4 +1,4 @@
-import { BrowserWindow, clipboard, type IpcMainInvokeEvent, type WebContents } from "electron";
+import { type BrowserWindow, clipboard, type IpcMainInvokeEvent, type WebContents } from "electron";
 import { openCapturePermissionSettings } from "../../calls/capturePermissions.ts";
 import { getMediaAccessNeverAsked } from "../../calls/permissions/osMediaAccess.ts";
 import { isPipWindowFocusedForOpener } from "../../calls/pictureInPicture/pipRegistry.ts";
@@ -142,20 +142,14 @@ function registerPageStateChannels(isForeground: ForegroundCheck): Undo {
   );
 }
 
-/** Electron attaches a tab's dialogs to the root window, also those that a click in its PiP window leads to. */
-function canShowDialog(page: WebContents, rootWindow: BrowserWindow): boolean {
-  const window = BrowserWindow.fromWebContents(page) ?? rootWindow;
-  if (!window.isVisible() || window.isMinimized()) return false;
-  return (
-    !isServerTabContents(page) || isActiveTrustedWorkspaceOpener(page) || isPipWindowFocusedForOpener(page)
-  );
-}
-
-/** Also serves the pages that have no other channel, see `createWebPagePreferences`. */
-function registerDialogChannel(rootWindow: BrowserWindow): Undo {
+/** Electron attaches a page's dialogs to the root window, also those that a click in its PiP window leads to. */
+function registerDialogChannel(window: BrowserWindow): Undo {
   return handleSync(
-    "web-page/can-show-dialog",
-    (page) => canShowDialog(page, rootWindow),
+    "workspace-view/can-show-dialog",
+    (page) =>
+      window.isVisible() &&
+      !window.isMinimized() &&
+      (isActiveTrustedWorkspaceOpener(page) || isPipWindowFocusedForOpener(page)),
     ({ sender, senderFrame }) => isMainFrame(senderFrame, sender),
   );
 }

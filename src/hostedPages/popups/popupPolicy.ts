@@ -8,7 +8,7 @@ import type {
   WebPreferences,
   WindowOpenHandlerResponse,
 } from "electron";
-import { createWebPagePreferences } from "../../ipc/pageSecurity.ts";
+import { createHardenedWebPreferences } from "../../ipc/pageSecurity.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import { isKnownWorkspaceUrl } from "../../serverView/routing/trustedOpener.ts";
@@ -78,9 +78,9 @@ export function shouldAllowTrustedAppPopup(
   return isKnownWorkspaceUrl(url, resolveServerUrlForWindowOpen(opener, url));
 }
 
-/** A popup shares its opener's cookies, but gets no API. */
+/** A popup shares its opener's cookies, but gets no bridge script. */
 export function createPopupWebPreferences(session: Session): WebPreferences {
-  return createWebPagePreferences({ session });
+  return createHardenedWebPreferences({ session, autoplayPolicy: "user-gesture-required" });
 }
 
 /** Applies the size and position that the page asked for, as far as they fit the work area. */

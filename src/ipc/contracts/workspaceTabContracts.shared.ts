@@ -61,7 +61,7 @@ export const workspaceTabContracts = () => ({
   "clip/set-unsaved-state": contract([z.boolean], z.boolean),
 
   // Synchronous.
-  "web-page/can-show-dialog": contract(noArgs, z.boolean),
+  "workspace-view/can-show-dialog": contract(noArgs, z.boolean),
 
   // One-way.
   [WORKSPACE_COLOR_SCHEME_REPORT_CHANNEL]: contract([() => z.enum(["light", "dark"])]),

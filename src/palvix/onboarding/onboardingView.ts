@@ -1,5 +1,5 @@
 import { type BrowserWindow, nativeTheme, type WebContents, WebContentsView } from "electron";
-import { createWebPagePreferences } from "../../ipc/pageSecurity.ts";
+import { createHardenedWebPreferences } from "../../ipc/pageSecurity.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
@@ -52,7 +52,7 @@ function createOnboardingView() {
     onboardingPartitions.onboardingPartition = partition;
 
     const view = new WebContentsView({
-      webPreferences: createWebPagePreferences({ partition }),
+      webPreferences: createHardenedWebPreferences({ partition, autoplayPolicy: "user-gesture-required" }),
     });
     const contents = view.webContents;
     allowCopying(contents);

@@ -1,5 +1,5 @@
 import { BrowserWindow, nativeTheme, type Rectangle, screen, session } from "electron";
-import { createWebPagePreferences, markNavigationSelfGuarded } from "../../../ipc/pageSecurity.ts";
+import { createHardenedWebPreferences, markNavigationSelfGuarded } from "../../../ipc/pageSecurity.ts";
 import { LOAD_ABORTED } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { createConcurrencyLimiter } from "../../../lang/concurrency.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
@@ -149,7 +149,11 @@ function createSignInWindow(parent: BrowserWindow): BrowserWindow {
     fullscreenable: false,
     autoHideMenuBar: true,
     backgroundColor: nativeTheme.shouldUseDarkColors ? CHROME_SURFACE_COLOR : CHROME_SURFACE_COLOR_LIGHT,
-    webPreferences: createWebPagePreferences({ session: signInSession, backgroundThrottling: false }),
+    webPreferences: createHardenedWebPreferences({
+      session: signInSession,
+      autoplayPolicy: "user-gesture-required",
+      backgroundThrottling: false,
+    }),
   });
   // On Windows, Electron may have scaled the size for another display.
   placeWindow(window, bounds);

@@ -76,10 +76,7 @@ function needsAttention({ webContents }: WorkspaceViewEntry, hang: Hang): boolea
   return !hang.wasPromptedThisHang && !webContents.isDestroyed() && !webContents.isDevToolsOpened();
 }
 
-/**
- * Returns the host window if the user can see the view in it. On macOS, that excludes a window that others cover,
- * where a dialog would block the main process.
- */
+/** Returns the host window if the user can see the view in it. */
 function getHostShowing(entry: WorkspaceViewEntry): BrowserWindow | undefined {
   const host = getLiveRootWindow();
   return isActiveEntry(entry) && host?.isVisible() && !host.isMinimized() ? host : undefined;
