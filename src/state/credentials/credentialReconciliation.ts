@@ -19,14 +19,14 @@ import {
   writeSecretRow,
 } from "./protectedValues.ts";
 import { isPersistedPalvixRevocationJobs, mergeRevocationJobs } from "./revocationJobs.ts";
-import { forgetBlockingRow, isSeenAgain, setAside } from "./unreadableRows.ts";
+import { discard, forgetBlockingRow, isSeenAgain } from "./unreadableRows.ts";
 
 const MISSING: RowRead = { kind: "missing" };
 
 /**
  * Merges each encrypted credential row with any plaintext row left by an earlier version. Runs whenever the
  * database is opened, before anything else reads those rows. Rows that cannot be read or merged are left
- * unchanged and marked unresolved for this run; if they still fail at a later launch, they are set aside.
+ * unchanged and marked unresolved for this run; if they still fail at a later launch, they are deleted.
  */
 export function prepareCredentialRows(db: DatabaseSync): void {
   unresolvedCredentialRows.clear();
@@ -42,7 +42,7 @@ function prepareRow(db: DatabaseSync, row: CredentialRow, prepare: Preparation):
   // While the credential store is locked, failing to decrypt a row does not mean that the row is bad.
   if (!isCredentialProtectionAvailable()) return;
   while (blockingKey && isSeenAgain(db, row, blockingKey)) {
-    setAside(db, blockingKey);
+    discard(db, blockingKey);
     unresolvedCredentialRows.delete(row.key);
     blockingKey = prepare(db);
   }

@@ -49,7 +49,7 @@ function writePlaintext(zorbel: Zorbel, key: string, records: unknown): void {
 
 function storedKeys(zorbel: Zorbel): string[] {
   const rows = zorbel.openDatabase().prepare("SELECT key FROM kv ORDER BY key").all();
-  return rows.map(({ key }) => String(key).replace(/kept-.{43}$/, "kept"));
+  return rows.map(({ key }) => String(key));
 }
 
 function readStates(zorbel: Zorbel): string[] {
@@ -156,7 +156,7 @@ test("a revocation queue that cannot be read back is not committed with the surr
   zorbel.end();
 });
 
-test("sets aside rows that fail to decrypt on two launches", async (t) => {
+test("deletes rows that fail to decrypt on two launches", async (t) => {
   useNewProfile(t);
   const before = await launch();
   before.persistPalvixOAuthRequest(checkpoint("a"));
@@ -173,20 +173,15 @@ test("sets aside rows that fail to decrypt on two launches", async (t) => {
   second.openDatabase();
   assert.deepEqual(
     second.log,
-    Array(2).fill("warn: Saved sign-in work could not be read on two launches; it was set aside"),
+    Array(2).fill("warn: Saved sign-in work could not be read on two launches; it was deleted"),
   );
   second.persistPalvixOAuthRequest(checkpoint("b"));
   second.persistPalvixRevocationJobs([job("b")]);
-  assert.deepEqual(storedKeys(second), [
-    `${CHECKPOINTS}:dpapi`,
-    `${CHECKPOINTS}:dpapi:kept`,
-    `${REVOCATIONS}:dpapi`,
-    `${REVOCATIONS}:dpapi:kept`,
-  ]);
+  assert.deepEqual(storedKeys(second), [`${CHECKPOINTS}:dpapi`, `${REVOCATIONS}:dpapi`]);
   second.end();
 });
 
-test("throws on a malformed revocation queue, then sets it aside encrypted", async (t) => {
+test("throws on a malformed revocation queue, then deletes it", async (t) => {
   useNewProfile(t);
   const first = await launch();
   writePlaintext(first, REVOCATIONS, [{ refreshToken: "secret" }]);
@@ -198,8 +193,7 @@ test("throws on a malformed revocation queue, then sets it aside encrypted", asy
 
   const third = await launch();
   assert.deepEqual(third.readPersistedPalvixRevocationJobs(), []);
-  const [kept] = third.openDatabase().prepare("SELECT value FROM kv WHERE key LIKE '%kept-%'").all();
-  assert.match(String(kept?.value), /^dpapi-v1:/);
+  assert.deepEqual(storedKeys(third), []);
   third.end();
 });
 

@@ -5,18 +5,15 @@ import {
   getRawRow,
   hasRawRow,
   type RowRead,
-  renameRawRow,
   runDurableTransaction,
   writeRawRow,
 } from "../database/rows.ts";
 import { digestStoredText, RETIRED_OAUTH_CHECKPOINT_KEY } from "./checkpointFence.ts";
 import {
-  CREDENTIAL_ROWS,
   type CredentialRow,
   getProtectedRowMaxBytes,
   OAUTH_CHECKPOINT_ROW,
   protectedRowKey,
-  protectSecret,
   REVOCATION_ROW,
 } from "./protectedValues.ts";
 
@@ -42,20 +39,12 @@ export function forgetBlockingRow(db: DatabaseSync, row: CredentialRow): void {
   if (hasRawRow(db, blockingDigestKey(row))) deleteRawRow(db, blockingDigestKey(row));
 }
 
-/** Renames the row to a unique key that nothing reads. */
-export function setAside(db: DatabaseSync, key: string): void {
-  const stored = readStored(db, key);
-  const keptKey = `${key}:kept-${digestRow(stored)}`;
-  const isPlaintext = CREDENTIAL_ROWS.some((row) => row.key === key);
+export function discard(db: DatabaseSync, key: string): void {
   runDurableTransaction(db, () => {
-    renameRawRow(db, key, keptKey);
-    // Encrypt a plaintext row, or its tokens would stay readable after every sign-out.
-    if (isPlaintext && stored.kind === "ok") {
-      writeRawRow(db, keptKey, protectSecret(stored.value), MAX_STORED_BYTES);
-    }
+    deleteRawRow(db, key);
     if (key === protectedRowKey(OAUTH_CHECKPOINT_ROW.key)) deleteRawRow(db, RETIRED_OAUTH_CHECKPOINT_KEY);
   });
-  logger.warn("Saved sign-in work could not be read on two launches; it was set aside", { key });
+  logger.warn("Saved sign-in work could not be read on two launches; it was deleted", { key });
 }
 
 function blockingDigestKey(row: CredentialRow): string {

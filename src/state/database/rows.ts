@@ -44,10 +44,6 @@ export function deleteRawRow(db: DatabaseSync, key: string): void {
   db.prepare("DELETE FROM kv WHERE key = ?").run(key);
 }
 
-export function renameRawRow(db: DatabaseSync, key: string, newKey: string): void {
-  db.prepare("UPDATE OR REPLACE kv SET key = ? WHERE key = ?").run(newKey, key);
-}
-
 interface TransactionStatements {
   readonly begin: string;
   readonly commit: string;
