@@ -3,7 +3,7 @@ import { type TestContext, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { powerMonitor } from "electron";
 import { registerLoggerSink } from "../logging/logger.shared.ts";
-import { createLinuxSession } from "../testing/nativePrograms/testLinuxSession.ts";
+import { enterLinuxSession } from "../testing/nativePrograms/testLinuxSession.ts";
 import { isSessionLocked, SessionLockWatch } from "./sessionLock.ts";
 
 async function waitUntil(isTrue: () => boolean): Promise<void> {
@@ -11,19 +11,13 @@ async function waitUntil(isTrue: () => boolean): Promise<void> {
 }
 
 function startSession(t: TestContext) {
-  const session = createLinuxSession();
-  const { PATH } = process.env;
-  process.env.PATH = session.PATH;
+  const session = enterLinuxSession(t);
   const events: string[] = [];
   const watch = new SessionLockWatch({
     onLock: () => events.push("lock"),
     onUnlock: () => events.push("unlock"),
   });
-  t.after(() => {
-    watch.setActive(false);
-    process.env.PATH = PATH;
-    session.remove();
-  });
+  t.after(() => watch.setActive(false));
   return { session, events, watch };
 }
 

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app, BrowserWindow, nativeImage, Tray } from "electron";
-import { createLinuxSession } from "../testing/nativePrograms/testLinuxSession.ts";
+import { enterLinuxSession } from "../testing/nativePrograms/testLinuxSession.ts";
 import { controls, createTestRootWindow, settle, type TestRootWindow } from "../testing/testRootWindow.ts";
 
 type Outcome = "stays" | "hides" | "is minimized" | "quits";
@@ -43,9 +43,7 @@ for (const [desktop, variables] of Object.entries({
   "GNOME on X11": { XDG_SESSION_TYPE: "x11", XDG_CURRENT_DESKTOP: "GNOME-Classic:GNOME" },
 })) {
   test(`${desktop}: the closed window hides only if the desktop has a tray`, async (t) => {
-    const session = createLinuxSession();
-    t.after(session.remove);
-    t.mock.property(process, "env", { PATH: session.PATH, ...variables });
+    const session = enterLinuxSession(t, variables);
     const root = await createTestRootWindow(t);
     await root.show();
     root.setIsTrayIconEnabled(true);
@@ -63,10 +61,7 @@ for (const [desktop, variables] of Object.entries({
 
 for (const desktop of ["GNOME-Flashback:GNOME", "Budgie:GNOME"]) {
   test(`${desktop} on X11: the closed window hides, although D-Bus may not know the tray`, async (t) => {
-    const session = createLinuxSession();
-    t.after(session.remove);
-    const variables = { XDG_SESSION_TYPE: "x11", XDG_CURRENT_DESKTOP: desktop };
-    t.mock.property(process, "env", { PATH: session.PATH, ...variables });
+    enterLinuxSession(t, { XDG_SESSION_TYPE: "x11", XDG_CURRENT_DESKTOP: desktop });
     const root = await createTestRootWindow(t);
     await root.show();
     root.setIsTrayIconEnabled(true);

@@ -1,6 +1,7 @@
 import { appendFileSync, existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import type { TestContext } from "node:test";
 
 const SESSION = "/org/freedesktop/login1/session/_32";
 
@@ -64,4 +65,24 @@ export function createLinuxSession() {
     wasTrayMissed: () => existsSync(`${gdbus}.tray-missed`),
     remove: () => rmSync(folder, { recursive: true, force: true }),
   };
+}
+
+function replaceEnvironment(variables: NodeJS.ProcessEnv): void {
+  for (const name of Object.keys(process.env)) delete process.env[name];
+  Object.assign(process.env, variables);
+}
+
+/**
+ * Moves this process into a new session with only these variables until the test ends. Changes `process.env` itself,
+ * because child processes would not see a mocked one.
+ */
+export function enterLinuxSession(t: TestContext, variables: NodeJS.ProcessEnv = {}) {
+  const session = createLinuxSession();
+  const environment = { ...process.env };
+  replaceEnvironment({ PATH: session.PATH, ...variables });
+  t.after(() => {
+    replaceEnvironment(environment);
+    session.remove();
+  });
+  return session;
 }

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { app, nativeImage } from "electron";
 import { getTrayIconPath } from "../../rootWindow/attention/iconImages.ts";
-import { createLinuxSession } from "../../testing/nativePrograms/testLinuxSession.ts";
+import { enterLinuxSession } from "../../testing/nativePrograms/testLinuxSession.ts";
 import { driveMenu, showWindowForMenus, WORKSPACE } from "../../testing/testMenus.ts";
 import { controls, settle } from "../../testing/testRootWindow.ts";
 
@@ -69,9 +69,7 @@ test("Linux: the tray follows its setting, survives a failed creation and ends w
 
 /** Returns a Wayland desktop whose tray has not started, with Zorbel's window hidden. */
 async function startHiddenAtLogin(t: TestContext) {
-  const session = createLinuxSession();
-  t.after(session.remove);
-  t.mock.property(process, "env", { PATH: session.PATH, XDG_SESSION_TYPE: "wayland" });
+  const session = enterLinuxSession(t, { XDG_SESSION_TYPE: "wayland" });
   const { root, trayIcon } = await setUpTray(t, "linux");
   root.setIsTrayIconEnabled(true);
   await root.hideRootWindowForUserActivation();
