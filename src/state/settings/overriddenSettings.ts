@@ -2,13 +2,10 @@ import fs from "node:fs";
 import { join } from "node:path";
 import { app } from "electron";
 import { getErrorCode, isRecord } from "../../lang/values.shared.ts";
-import { createLogger } from "../../logging/logger.shared.ts";
 import {
   readBoundedJsonObjectFile,
   readBoundedJsonObjectFileSync,
 } from "../../platform/files/configurationFile.ts";
-
-const logger = createLogger("app/persistence");
 
 type Settings = Readonly<Record<string, unknown>>;
 
@@ -68,9 +65,7 @@ export function getPackagedSettings(): Record<string, unknown> {
 export async function loadUserDataOverriddenSettings(): Promise<Settings> {
   try {
     return pickOverridable(await readBoundedJsonObjectFile(getAdministratorFilePath()));
-  } catch (error) {
-    if (getErrorCode(error) !== "ENOENT")
-      logger.warn(`Ignoring an invalid ${OVERRIDDEN_SETTINGS_FILE_NAME}:`, error);
+  } catch {
     return {};
   }
 }

@@ -40,5 +40,4 @@ test("applies an administrator's boolean overrides before the store exists", asy
   });
   writeFileSync(file, "[]");
   assert.deepEqual(await zorbel.loadUserDataOverriddenSettings(), {});
-  assert.deepEqual(zorbel.log, ["warn: Ignoring an invalid overridden-settings.json:"]);
 });
