@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setActiveServerWebContentsView } from "../serverView/views/activation.ts";
-import { host, mountLoaded, settle, tab } from "../testing/testViews.ts";
+import { host, mountLoaded, settle, tab, viewOf } from "../testing/testViews.ts";
 import {
   holdFocusForDialog,
   noteFocusedPage,
+  removePageView,
   requestPageFocus,
   returnFocusAfterDialog,
 } from "./pageFocus.ts";
@@ -52,4 +53,16 @@ test("does not raise the window if the user has left it and its 'blur' event is 
   requestPageFocus(page.contents);
   await settle();
   assert.deepEqual(page.calls, ["focus"]);
+});
+
+test("a page that was removed while the window was in the background does not get the focus", async () => {
+  const page = await mountLoaded();
+  requestPageFocus(page.contents);
+  host.blur();
+  await settle();
+  removePageView(host, viewOf(), page.contents);
+  page.calls.splice(0);
+  host.focus();
+  await settle();
+  assert.deepEqual(page.calls, []);
 });

@@ -91,9 +91,8 @@ export function returnPageFocus(): void {
 export function removePageView(host: BrowserWindow, view: WebContentsView, page: WebContents): void {
   const hadFocus = !page.isDestroyed() && page.isFocused();
   host.contentView.removeChildView(view);
-  if (!hadFocus) return;
   if (focusedPage === page) focusedPage = undefined;
-  returnPageFocus();
+  if (hadFocus) returnPageFocus();
 }
 
 export function holdFocusForDialog(): void {

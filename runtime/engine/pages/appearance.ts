@@ -13,6 +13,8 @@ export class Appearance {
   #emulated: Protocol.Emulation.SetEmulatedMediaRequest = {};
   #sentMedia = "";
   #isFocused = false;
+  #wasShown = true;
+  #isDrawing = true;
   #isHidden = false;
   /** Ids of the scripts that make new documents start hidden, one per world. */
   #hiddenMarkers: Promise<string>[] = [];
@@ -61,10 +63,24 @@ export class Appearance {
     return URL.parse(url)?.hostname || url;
   }
 
-  /** A page with background throttling disabled always counts as visible. */
+  /**
+   * As in Electron, a page whose background throttling is off when it leaves the screen stays visible until it leaves
+   * the screen again, even if throttling is turned on in the meantime.
+   */
   get visibilityState(): "visible" | "hidden" {
     const { host, backgroundThrottling } = this.#page;
-    return host.isShown() || !backgroundThrottling ? "visible" : "hidden";
+    const isShown = host.isShown();
+    if (isShown) this.#isDrawing = true;
+    else if (this.#wasShown && backgroundThrottling) this.#isDrawing = false;
+    this.#wasShown = isShown;
+    return this.#isDrawing ? "visible" : "hidden";
+  }
+
+  /** Makes a hidden page visible. Any change of its background throttling does that in Electron. */
+  wake(): void {
+    if (this.visibilityState === "visible") return;
+    this.#isDrawing = true;
+    this.#page.refresh();
   }
 
   refresh(devtools: Pick<DevtoolsSession, "send" | "sendAndForget">): void {

@@ -183,7 +183,7 @@ export class WebContents extends Base {
 
   set backgroundThrottling(allowed: boolean) {
     this.#live.backgroundThrottling = allowed;
-    this.#live.refresh();
+    this.#live.appearance.wake();
   }
 
   setBackgroundThrottling(allowed: boolean): void {

@@ -57,14 +57,14 @@ suite("BrowserWindow", { concurrency: true }, () => {
       print(all.map((contents) => BrowserWindow.fromWebContents(contents)?.id));
       window.contentView.removeChildView(views[0]);
       await later();
-      print(all.map((contents) => contents.isFocused()), BrowserWindow.fromWebContents(all[1]) === null, await readState(all[1]));
+      print(all.map((contents) => contents.isFocused()), BrowserWindow.fromWebContents(all[1])?.id, await readState(all[1]));
     });`;
     assert.deepEqual(await readLines(createTestApplication(context, script).start()), [
       "true,false,false",
       "false,true,false true",
       "300 200 visible true / 300 200 hidden false",
       "1,1,1",
-      "false,false,false true 300 200 hidden false",
+      "false,false,false 1 300 200 hidden false",
     ]);
   });
 

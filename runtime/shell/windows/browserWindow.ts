@@ -12,7 +12,7 @@ import { BaseWindow } from "./baseWindow.ts";
 import { openWindows } from "./desktop.ts";
 import { type NativeWindow, nativeWindow } from "./nativeWindow.ts";
 import { viewNode, WebContentsView } from "./view.ts";
-import type { ViewNode } from "./viewNode.ts";
+import { getOwnerWindow } from "./viewNode.ts";
 
 /** Events that a window re-emits from its own `webContents`. */
 const FORWARDED_EVENTS = ["responsive", "unresponsive"];
@@ -34,11 +34,10 @@ export class BrowserWindow extends BaseWindow {
     return window instanceof BrowserWindow ? window : null;
   }
 
-  /** Returns the window that hosts `contents`, either as its own page or in an embedded view. */
+  /** Returns the window of a page that is its own or in an embedded view. */
   static fromWebContents(contents: ElectronWebContents): BrowserWindow | null {
-    const hosts = (node: ViewNode | undefined): boolean =>
-      node !== undefined && ((node.contents as unknown) === contents || node.children.some(hosts));
-    const window = openWindows().find(({ root }) => hosts(root))?.handle;
+    const owner = getOwnerWindow(contents as never);
+    const window = openWindows().find((open) => open === owner)?.handle;
     return window instanceof BrowserWindow ? window : null;
   }
 

@@ -16,6 +16,11 @@ function areViewsMirrored(): boolean {
   return forced ? forced === "rtl" : RIGHT_TO_LEFT_LANGUAGES.includes(language);
 }
 
+const ownerWindows = new WeakMap<WebContents, NativeWindow>();
+
+/** Returns the last window that the page was in. In Electron, it remains the page's window after its view has left. */
+export const getOwnerWindow = (contents: WebContents) => ownerWindows.get(contents);
+
 /** The internal side of a `View`: its position in a window's view tree, and the page that fills it. */
 export class ViewNode implements PageHost {
   parent: ViewNode | undefined;
@@ -59,6 +64,8 @@ export class ViewNode implements PageHost {
 
   /** Pushes the current size, visibility, focus and theme to the pages of this node and its descendants. */
   refresh(): void {
+    const window = this.getWindow();
+    if (this.contents && window) ownerWindows.set(this.contents, window);
     if (this.contents && !this.contents.isDestroyed()) pageControl(this.contents).refresh();
     for (const child of this.children) child.refresh();
   }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { mock, type TestContext, test } from "node:test";
-import { app, BrowserWindow } from "electron";
+import { app, type WebContentsView } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { ABOUT_DIALOG_DISMISSED } from "../../store/actions.shared.ts";
 import { listen } from "../../store/store.shared.ts";
@@ -38,14 +38,16 @@ async function becomeReady(
   await settle();
 }
 
-const isAttached = ({ contents }: TestViewPage) => BrowserWindow.fromWebContents(contents) === host;
+const isAttached = ({ contents }: TestViewPage) =>
+  (host.contentView.children as WebContentsView[]).some((view) => view.webContents === contents);
 
 test("reuses a hidden page for a minute, then destroys it", async (t) => {
   const { overlay, pages, blocking } = showOverlay(t);
   await becomeReady(pages[0]!);
   overlay.setVisible(true);
   overlay.setVisible(false);
-  assert.deepEqual([isAttached(pages[0]!), pages[0]!.contents.backgroundThrottling], [false, true]);
+  const { mainFrame } = pages[0]!.contents;
+  assert.deepEqual([isAttached(pages[0]!), mainFrame.visibilityState], [false, "hidden"]);
   await advanceTime(59_999);
   overlay.setVisible(true);
   await advanceTime(60_000);

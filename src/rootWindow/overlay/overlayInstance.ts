@@ -60,10 +60,11 @@ export class OverlayInstance {
   /** Returns false if the view could not be detached, in which case it may still take input. */
   hideExistingOverlayView(): boolean {
     this.#isShown = false;
-    return attempt("failed to detach hidden modal overlay view", () => {
-      this.#detachOverlayFromHost();
-      this.contents.setBackgroundThrottling(true);
-    });
+    // First, because a page that is hidden without throttling goes on drawing.
+    attempt("failed to throttle hidden modal overlay page", () =>
+      this.contents.setBackgroundThrottling(true),
+    );
+    return attempt("failed to detach hidden modal overlay view", () => this.#detachOverlayFromHost());
   }
 
   raise(): void {
