@@ -35,11 +35,9 @@ export function ExternalMeetingSettingsDialog() {
       title={t("dialog.externalMeetingSettings.title")}
       description={t("dialog.externalMeetingSettings.description")}
     >
-      {isDetectionEnabled && availability === "unavailable" && (
-        <p className="notice" role="status">
-          {t("dialog.externalMeetingSettings.detectionUnavailable")}
-        </p>
-      )}
+      <p className="notice" role="status" data-shown={isDetectionEnabled && availability === "unavailable"}>
+        {t("dialog.externalMeetingSettings.detectionUnavailable")}
+      </p>
       <div className="settings">
         <SettingsToggleRow
           label={t(`dialog.externalMeetingSettings.${detectsApps ? "toggleLabel" : "calendarToggleLabel"}`)}
