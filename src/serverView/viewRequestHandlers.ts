@@ -93,7 +93,7 @@ export async function navigateView(
   request: DesktopIpcArgs<"wcv/navigate">[0],
   window: BrowserWindow,
 ): Promise<void> {
-  const { serverId, tabId, url, unlessOccupied } = request;
+  const { serverId, tabId, url } = request;
   const contents = getServerTabContents(request);
   const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
   if (!contents || !serverUrl) return navigateServerWebContentsView(request);
@@ -107,7 +107,7 @@ export async function navigateView(
 
   // Any workspace link can target the home tab. Open it in another tab so that a meeting there survives.
   if (tabId === HOME_TAB_ID && isServerWebContentsOccupied(contents)) {
-    if (!isElsewhere || unlessOccupied) return;
+    if (!isElsewhere) return;
     routeInternalWorkspaceUrl(window, url, {
       fallbackServerUrl: serverUrl,
       preferredServerReference: serverId,
