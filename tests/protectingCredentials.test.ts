@@ -10,7 +10,7 @@ import { startSignedIn } from "./support/signedIn.ts";
 import { createUser } from "./support/user.ts";
 import { LARKSPUR, TIDEWATER } from "./support/workspaces/tabbedWorkspaces.ts";
 
-test("with a locked credential store a disconnect names the cause and brings the pages back, and signing out of all works", async () => {
+test("with a locked credential store a disconnect fails and brings the pages back, and signing out of all works", async () => {
   const application = await startSignedIn({}, SERVERS_OF_BOTH);
   const user = createUser(application);
   const answerNext = async (text: RegExp, button: string) => {
@@ -24,7 +24,7 @@ test("with a locked credential store a disconnect names the cause and brings the
   await user.shownPage("Larkspur");
   await pickFromTopBarMenu(application, `Disconnect ${MARA.email}`);
   await answerNext(/^Disconnect/, "Disconnect");
-  await answerNext(/credential store/, "OK");
+  await answerNext(/Couldn’t sign out/, "OK");
   await user.shownPage("Larkspur");
   await application.quit();
   {

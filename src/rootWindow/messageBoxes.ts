@@ -118,15 +118,12 @@ export async function askToDownloadArm64Build(): Promise<boolean | null> {
   return answer ? answer.response === 0 : null;
 }
 
-export function warnAboutSignOutFailure(
-  parent?: BrowserWindow,
-  isCredentialStoreAtFault = false,
-): Promise<void> {
+export function warnAboutSignOutFailure(parent?: BrowserWindow): Promise<void> {
   return showNotice({
     parent,
     type: "error",
     title: t("dialog.signOutFailed.title"),
-    message: t(`dialog.signOutFailed.${isCredentialStoreAtFault ? "credentialStoreUnavailable" : "message"}`),
+    message: t("dialog.signOutFailed.message"),
   });
 }
 

@@ -21,16 +21,10 @@ const SIGN_OUT_TYPES: readonly string[] = [
   PALVIX_PENDING_LOGIN_CANCELLED,
 ];
 
-export class CredentialStoreUnavailableError extends Error {
-  override readonly name = "CredentialStoreUnavailableError";
-}
-
 /** All accounts share one ciphertext, so removing one of them needs the credential store. */
 export function assertAccountCanBeRemoved(): void {
   if (isCredentialStoreUsable()) return;
-  throw new CredentialStoreUnavailableError(
-    "Zorbel cannot remove an account without the OS credential store",
-  );
+  throw new Error("Zorbel cannot remove an account without the OS credential store");
 }
 
 /**

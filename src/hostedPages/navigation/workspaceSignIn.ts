@@ -14,7 +14,6 @@ import { warnAboutChromeBarFailure } from "../../rootWindow/messageBoxes.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
 import { getRootDomain, ZORBEL_WORKSPACE_SUBDOMAIN_PATTERN } from "../../servers/serviceHosts.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
-import { isCredentialStoreUsable } from "../../state/credentials/protectedValues.ts";
 import { PALVIX_WORKSPACE_LOGIN_OAUTH_RESULT } from "../../store/actions.shared.ts";
 import { getServerReferenceByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
 
@@ -96,19 +95,15 @@ export async function startSecureWorkspaceOAuthLogin(
     const fields = errorLogFields(error);
     logger.error("[serverView] Secure workspace OAuth failed", fields);
     if (fields.errorName === "AbortError" || window.isDestroyed()) return;
-    warnAboutChromeBarFailure(window, t("dialog.workspaceSignInFailed.title"), describeFailure()).catch(
-      (cause) => logger.warn("[serverView] Could not surface the sign-in failure", errorLogFields(cause)),
+    warnAboutChromeBarFailure(
+      window,
+      t("dialog.workspaceSignInFailed.title"),
+      t("dialog.workspaceSignInFailed.message"),
+    ).catch((cause) =>
+      logger.warn("[serverView] Could not surface the sign-in failure", errorLogFields(cause)),
     );
     // After a timeout the user has long been doing something else.
     if (isSignInTimeout(error)) return;
   }
   if (attempt === latestWorkspaceOAuthAttempt) revealWindow(window);
-}
-
-function describeFailure(): string {
-  return t(
-    isCredentialStoreUsable()
-      ? "dialog.workspaceSignInFailed.message"
-      : "login.error.credentialStoreUnavailable",
-  );
 }

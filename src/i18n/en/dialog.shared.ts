@@ -229,8 +229,6 @@ export const dialog = {
     title: "Sign-Out Did Not Complete",
     message:
       "Couldn’t sign out. Check that Zorbel can save files on this device and try again. Accounts are unchanged.",
-    credentialStoreUnavailable:
-      "Couldn’t sign out because this computer’s credential store (keychain or keyring) is locked or unavailable. Unlock it, restart Zorbel and try again. Accounts are unchanged.",
   },
   workspaceSignInFailed: {
     title: "Sign-In Did Not Complete",

@@ -17,7 +17,6 @@ import {
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { rootWindowOnly } from "../../rootWindow/rootWindowSender.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
-import { CredentialStoreUnavailableError } from "../../state/accountActions.ts";
 import { getState } from "../../store/store.shared.ts";
 import { closeWorkspaceOnboardingView } from "../onboarding/onboardingView.ts";
 import {
@@ -136,17 +135,12 @@ function registerPalvixSessionHandlers(): Undo {
 }
 
 function registerPalvixAccountHandlers(): Undo {
-  // The page reports a failed sign-out without its cause, so the cause is remembered here.
-  let wasCredentialStoreAtFault = false;
-  const noteFailure = (error: unknown): never => {
+  const logFailure = (error: unknown): never => {
     logger.error("Sign-out failed:", error);
-    wasCredentialStoreAtFault = error instanceof CredentialStoreUnavailableError;
     throw error;
   };
   return combineUndos(
-    handleRoot("palvix/report-sign-out-failure", () =>
-      warnAboutSignOutFailure(getLiveRootWindow(), wasCredentialStoreAtFault),
-    ),
+    handleRoot("palvix/report-sign-out-failure", () => warnAboutSignOutFailure(getLiveRootWindow())),
     handleRoot("palvix/report-remote-sign-out-incomplete", (_page, { reason }) =>
       warnAboutIncompleteRemoteSignOut(reason, getLiveRootWindow()),
     ),
@@ -165,9 +159,9 @@ function registerPalvixAccountHandlers(): Undo {
     }),
     handleRoot("palvix/prewarm-workspace-onboarding", () => ({ success: prewarmOnboarding() })),
     handleRoot("palvix/disconnect-account", (page, request) =>
-      disconnectAccount(page, request).catch(noteFailure),
+      disconnectAccount(page, request).catch(logFailure),
     ),
-    handleRoot("palvix/logout-all", (page) => logoutAllAccounts(page).catch(noteFailure)),
+    handleRoot("palvix/logout-all", (page) => logoutAllAccounts(page).catch(logFailure)),
     handleRoot("palvix/retry-session-revocations", () => retryPendingPalvixRevocations()),
     handleRoot("palvix/seed-workspace-auth", (_page, request) => seedRequestedWorkspaces(request)),
   );
