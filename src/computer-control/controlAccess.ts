@@ -2,7 +2,6 @@ import type { BrowserWindow, WebContents } from "electron";
 import { t } from "../i18n/translate.shared.ts";
 import { isTerminalActionActive } from "../lifecycle/terminalAction.ts";
 import { askToAllowComputerControl } from "../rootWindow/messageBoxes.ts";
-import { isModalOverlayBlockingInput } from "../rootWindow/overlay/overlayView.ts";
 import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { revealWindow } from "../rootWindow/visibility.ts";
 import { setIsComputerControlEnabled } from "../state/settings/settings.shared.ts";
@@ -51,7 +50,7 @@ export function createControlAccess(session: ControlSession) {
   async function askUser(requester: WebContents): Promise<AccessOutcome> {
     const window = getLiveRootWindow();
     const confirmComputerControl = (parent: BrowserWindow) => {
-      if (!isActiveWorkspaceTabContents(requester) || isModalOverlayBlockingInput()) return false;
+      if (!isActiveWorkspaceTabContents(requester)) return false;
       revealWindow(parent);
       return askToAllowComputerControl(parent);
     };
