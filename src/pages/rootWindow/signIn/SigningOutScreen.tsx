@@ -7,8 +7,10 @@ import { setupAccountAtom } from "./signInTargets.ts";
 
 /** True if the window would show a workspace or the set-up screen of an account that is being signed out. */
 export const isSignOutShownAtom = atom((get) => {
-  const shown = get(isAuthChromeActiveAtom) ? get(setupAccountAtom) : get(currentServerAtom)?.accountUserHash;
-  return isLeaving(get(leavingAccountsAtom), shown);
+  const accounts = get(leavingAccountsAtom);
+  if (!get(isAuthChromeActiveAtom)) return isLeaving(accounts, get(currentServerAtom)?.accountUserHash);
+  const setupAccount = get(setupAccountAtom);
+  return setupAccount !== null && isLeaving(accounts, setupAccount);
 });
 
 export function SigningOutScreen() {

@@ -63,7 +63,10 @@ function reportRemoteSignOutIncomplete(reason: RemoteRevocation): void {
 }
 
 /** Closes the workspaces of the account, or of all, before `signOut` begins. They come back if it fails. */
-async function leave(userHash: string | null, signOut: () => Promise<void>): Promise<void> {
+export async function closeWorkspacesFor(
+  userHash: string | null,
+  signOut: () => Promise<void>,
+): Promise<void> {
   const accounts = desktopStore.get(leavingAccountsAtom);
   flushSync(() => desktopStore.set(leavingAccountsAtom, [...accounts, userHash]));
   try {
@@ -76,7 +79,7 @@ async function leave(userHash: string | null, signOut: () => Promise<void>): Pro
 
 async function logoutAll(): Promise<void> {
   if (!(await confirmSignOut({ scope: "all" }))) return;
-  await leave(null, async () => {
+  await closeWorkspacesFor(null, async () => {
     const result = await runLogoutAll();
     if (!result.success) return reportSignOutFailure();
     dispatchLocal({ type: PALVIX_LOGOUT_ALL });
@@ -86,7 +89,7 @@ async function logoutAll(): Promise<void> {
 
 async function disconnectAccount(userHash: string, email: string | undefined): Promise<void> {
   if (!(await confirmSignOut({ scope: "account", email: email || userHash }))) return;
-  await leave(userHash, async () => {
+  await closeWorkspacesFor(userHash, async () => {
     const partitions = collectPartitions(getState().servers, [userHash]);
     const result = await runDisconnect(userHash, partitions);
     if (!result.success) return reportSignOutFailure();

@@ -6,6 +6,7 @@ import { dispatchLocal } from "../../../store/pageStore.shared.ts";
 import { getState, select } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch } from "../pageDispatch.ts";
+import { closeWorkspacesFor } from "./accountCommands.ts";
 import { createScreenState } from "./screenState.ts";
 import { describeError } from "./signInErrorTexts.ts";
 import { type SignInFlow, selectRootDomain } from "./signInFlow.ts";
@@ -73,9 +74,11 @@ async function confirmSwitch(): Promise<boolean> {
 
 async function changeRootDomain(domain: string): Promise<void> {
   if (domain === select(selectRootDomain)) return;
-  const { success } = await invokeMain("palvix/logout-all");
-  if (!success) throw new Error(t("login.error.environmentSwitchFailed"));
-  // The main process does not send the sign-out back to the page that asked for it.
-  dispatchLocal({ type: PALVIX_LOGOUT_ALL });
+  await closeWorkspacesFor(null, async () => {
+    const { success } = await invokeMain("palvix/logout-all");
+    if (!success) throw new Error(t("login.error.environmentSwitchFailed"));
+    // The main process does not send the sign-out back to the page that asked for it.
+    dispatchLocal({ type: PALVIX_LOGOUT_ALL });
+  });
   pageDispatch({ type: PALVIX_SET_ROOT_DOMAIN, payload: { domain } });
 }
