@@ -44,6 +44,7 @@ class FakePipWindow extends EventEmitter {
   isMinimized = () => false;
   isFocused = () => false;
   getBounds = () => this.bounds;
+  getNormalBounds = () => this.bounds;
   setBounds = (bounds: Rectangle) => void Object.assign(this, { bounds });
   setAlwaysOnTop = () => {};
   setVisibleOnAllWorkspaces = () => {};
