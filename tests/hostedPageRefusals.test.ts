@@ -111,7 +111,12 @@ async function tryControls(situation: Situation, trigger: (id: string) => Promis
 
 // Comes first because a page that has used a device may keep it for a while.
 test("a script gets nothing without a gesture, except a question and the way to another workspace", async () => {
-  await tryControls("a script", playground.clickByScript);
+  await tryControls("a script", async (id) => {
+    // After a dismissed question, the page may ask again only once the user has clicked in it.
+    await page.click("h1");
+    await forgetGestures();
+    await playground.clickByScript(id);
+  });
 });
 
 test("a background tab gets nothing, even right after a click in it", async () => {
