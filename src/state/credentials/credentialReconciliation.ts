@@ -143,6 +143,7 @@ function writeCredentialMigration(
     if (fence.kind !== "missing") deleteRawRow(db, RETIRED_OAUTH_CHECKPOINT_KEY);
     verifyCredentialMigration(db, row, records);
   });
+  verifyCredentialMigration(db, row, records);
 }
 
 function verifyCredentialMigration(db: DatabaseSync, row: CredentialRow, records: readonly unknown[]): void {

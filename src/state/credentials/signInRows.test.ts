@@ -156,6 +156,50 @@ test("a revocation queue that cannot be read back is not committed with the surr
   zorbel.end();
 });
 
+type Reconciliation = typeof import("./credentialReconciliation.ts");
+
+const savesOfSignInRows: [
+  what: string,
+  save: (zorbel: Zorbel & Reconciliation) => unknown,
+  failure: RegExp,
+][] = [
+  ["a sign-in", (zorbel) => zorbel.persistPalvixOAuthRequest(checkpoint("b")), /did not remain committed/],
+  [
+    "the end of a sign-in",
+    (zorbel) => zorbel.clearPersistedPalvixOAuthRequest("c"),
+    /deletion was not committed/,
+  ],
+  ["a revocation", (zorbel) => zorbel.persistPalvixRevocationJobs([job("b")]), /did not remain committed/],
+  [
+    "the merge with an earlier version's queue",
+    (zorbel) => {
+      writePlaintext(zorbel, REVOCATIONS, [job("b")]);
+      zorbel.prepareCredentialRows(zorbel.openDatabase());
+    },
+    /migration did not round-trip/,
+  ],
+];
+
+for (const [what, save, failure] of savesOfSignInRows) {
+  test(`reports ${what} that is no longer saved after its commit`, async (t) => {
+    useNewProfile(t);
+    const zorbel = await launch();
+    for (const state of ["a", "c"]) zorbel.persistPalvixOAuthRequest(checkpoint(state));
+    zorbel.persistPalvixRevocationJobs([job("a")]);
+    const reconciliation = await zorbel.load<Reconciliation>(
+      "../state/credentials/credentialReconciliation.ts",
+    );
+    const db = zorbel.openDatabase();
+    const exec = db.exec.bind(db);
+    t.mock.method(db, "exec", (sql: string) => {
+      exec(sql);
+      if (sql === "COMMIT") exec("DELETE FROM kv");
+    });
+    assert.throws(() => save({ ...zorbel, ...reconciliation }), failure);
+    zorbel.end();
+  });
+}
+
 test("deletes rows that fail to decrypt on two launches", async (t) => {
   useNewProfile(t);
   const before = await launch();

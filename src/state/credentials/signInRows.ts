@@ -35,12 +35,23 @@ export function persistPalvixOAuthRequest(request: PersistedPalvixOAuthRequest):
     throw new Error("Refused to persist an invalid Zorbel OAuth checkpoint");
   }
   const db = openDatabase();
-  runDurableTransaction(db, () =>
-    writePersistedPalvixOAuthRequests(
-      db,
-      mergePalvixOAuthCheckpoint(readPersistedPalvixOAuthRequestsFromDatabase(db), request, Date.now()),
-    ),
-  );
+  const checkpoints = runDurableTransaction(db, () => {
+    const stored = readPersistedPalvixOAuthRequestsFromDatabase(db);
+    const merged = mergePalvixOAuthCheckpoint(stored, request, Date.now());
+    writePersistedPalvixOAuthRequests(db, merged);
+    return merged;
+  });
+  if (!hasSameJsonEncoding(readCommittedCheckpoints(db), checkpoints)) {
+    throw new Error("Zorbel OAuth checkpoint did not remain committed");
+  }
+}
+
+function readCommittedCheckpoints(db: DatabaseSync): OAuthCheckpoints {
+  try {
+    return readPersistedPalvixOAuthRequestsFromDatabase(db);
+  } catch (cause) {
+    throw new Error("Zorbel OAuth checkpoint commit could not be verified", { cause });
+  }
 }
 
 /** Removes the checkpoint for `expectedState`, or retires all if it is omitted. True if anything changed. */
@@ -54,6 +65,9 @@ export function clearPersistedPalvixOAuthRequest(expectedState?: string): boolea
   if (hasSameJsonEncoding(remaining, checkpoints)) return false;
 
   runDurableTransaction(db, () => writePersistedPalvixOAuthRequests(db, remaining));
+  if (!hasSameJsonEncoding(readPersistedPalvixOAuthRequestsFromDatabase(db), remaining)) {
+    throw new Error("Zorbel OAuth checkpoint deletion was not committed");
+  }
   return true;
 }
 
@@ -134,6 +148,9 @@ export function persistPalvixRevocationJobs(jobs: RevocationQueue): void {
       throw new Error("Zorbel revocation queue did not round-trip exactly");
     }
   });
+  if (!hasSameJsonEncoding(readPersistedPalvixRevocationJobsFromDatabase(db), jobs)) {
+    throw new Error("Zorbel revocation queue did not remain committed");
+  }
 }
 
 /** Throws on a malformed queue instead of deleting it like malformed checkpoints: it holds live tokens. */
