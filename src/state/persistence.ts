@@ -1,3 +1,4 @@
+import type { DatabaseSync } from "node:sqlite";
 import { haveSameItems } from "../lang/records.shared.ts";
 import { flushMainLogFile } from "../logging/logFile.ts";
 import { createLogger } from "../logging/logger.shared.ts";
@@ -33,18 +34,22 @@ let lastPersistedSerialized: readonly string[] | undefined;
 export function getPersistedValues(): StateValues {
   const db = openDatabase();
   try {
-    const read = readStateRow(db);
-    if (read.kind === "ok") return read.values;
-    if (read.kind === "missing") {
-      writeStateRow(db, {});
-      return {};
-    }
-    const quarantinedPath = copyDatabaseToQuarantine(db);
-    logger.error("Kept a copy of the saved state that could not be understood", { quarantinedPath });
+    return readPersistedValues(db);
   } catch (error) {
     if (!isSqliteCorruptionError(error)) throw error;
-    recreateDatabaseCorruptedOnRead(error);
+    return readPersistedValues(recreateDatabaseCorruptedOnRead(error));
   }
+}
+
+function readPersistedValues(db: DatabaseSync): StateValues {
+  const read = readStateRow(db);
+  if (read.kind === "ok") return read.values;
+  if (read.kind === "missing") {
+    writeStateRow(db, {});
+    return {};
+  }
+  const quarantinedPath = copyDatabaseToQuarantine(db);
+  logger.error("Kept a copy of the saved state that could not be understood", { quarantinedPath });
   requirePersistedStateRepair();
   return {};
 }

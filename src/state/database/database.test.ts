@@ -38,10 +38,11 @@ test("quarantines a file that is not a database, logs it and creates a new one",
 });
 
 for (const [state, damage] of [
-  ["an empty", fs.truncateSync],
   ["a missing", fs.rmSync],
+  ["an empty", fs.truncateSync],
+  ["a cut", (file: string) => fs.truncateSync(file, 99)],
 ] as const) {
-  test(`quarantines the intact WAL of ${state} database`, async (t) => {
+  test(`restores ${state} database from its intact WAL`, async (t) => {
     const profile = useNewProfile(t);
     const first = await launch();
     first.writeStateRow(first.openDatabase(), { isMenuBarEnabled: false });
@@ -49,14 +50,54 @@ for (const [state, damage] of [
     first.end();
     damage(join(profile, "state.db"));
     fs.writeFileSync(join(profile, "state.db-wal"), wal);
-    t.mock.timers.enable({ apis: ["Date"], now: 1_700_000_000_000 });
 
     const zorbel = await launch();
     assert.equal(zorbel.readStartupSetting("isMenuBarEnabled"), null);
-    assert.deepEqual(zorbel.readStateRow(zorbel.openDatabase()), { kind: "missing" });
-    assert.deepEqual(fs.readFileSync(join(profile, "state.db.corrupt-1700000000000-wal")), wal);
-    assert.equal(zorbel.consumePersistedStateRepairRequired(), true);
+    assert.deepEqual(zorbel.getPersistedValues(), { isMenuBarEnabled: false });
     zorbel.end();
+  });
+}
+
+const flipBit = (byte: number) => (file: Buffer) => file.fill(file[byte]! ^ 1, byte, byte + 1);
+const cutOff = (bytes: number) => (file: Buffer) => file.subarray(0, -bytes);
+
+for (const [what, damage, keptKeys] of [
+  ["a wrong bit in its format version", flipBit(18), ["early", "state", "late"]],
+  ["a wrong number of free pages", flipBit(39), ["early", "state", "late"]],
+  ["its last 1500 bytes missing", cutOff(1500), ["early", "state"]],
+  ["its last page missing", cutOff(4096), ["early", "state"]],
+  ["half of the state row missing", cutOff(10_000), ["early"]],
+] as const) {
+  test(`keeps only the intact rows of a database with ${what}, and can save again`, async (t) => {
+    const profile = useNewProfile(t);
+    const values = { skippedUpdateVersion: "9".repeat(8500) };
+    const first = await launch();
+    const db = first.openDatabase();
+    first.writeRawRow(db, "early", "e".repeat(8600), 8600);
+    first.writeStateRow(db, values);
+    first.writeRawRow(db, "late", "l".repeat(8600), 8600);
+    first.end();
+    const file = join(profile, "state.db");
+    fs.writeFileSync(file, damage(fs.readFileSync(file)));
+
+    const repaired = await launch();
+    const keepsState = keptKeys.some((key) => key === "state");
+    assert.deepEqual(repaired.getPersistedValues(), keepsState ? values : {});
+    const rows = repaired
+      .openDatabase()
+      .prepare("SELECT key FROM kv WHERE key <> 'state' ORDER BY key")
+      .all();
+    assert.deepEqual(
+      rows.map(({ key }) => key),
+      keptKeys.filter((key) => key !== "state"),
+    );
+    assert.equal(await hasUnresolvedStateQuarantine(), true);
+    repaired.invalidatePersistedPalvixCredentials({ isMenuBarEnabled: false });
+    repaired.end();
+
+    const next = await launch();
+    assert.deepEqual([next.getPersistedValues(), next.log], [{ isMenuBarEnabled: false }, []]);
+    next.end();
   });
 }
 
@@ -108,7 +149,7 @@ test("fails to load a read-only profile without treating it as corrupt", async (
 
   const zorbel = await launch();
   withoutWritePermission(t, profile, () => {
-    assert.throws(() => zorbel.getPersistedValues(), /readonly|unable to open/);
+    assert.throws(() => zorbel.getPersistedValues(), /readonly|unable to open|EACCES/);
     assert.equal(zorbel.persistValues({ isMenuBarEnabled: true }), false);
   });
   assert.deepEqual(fs.readdirSync(profile), ["state.db"]);

@@ -3,15 +3,28 @@ import { DatabaseSync } from "node:sqlite";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { USER_ONLY_FILE_MODE } from "../../platform/files/fileModes.ts";
 import { prepareCredentialRows } from "../credentials/credentialReconciliation.ts";
-import { chmodBestEffort, getDatabasePath, getFileSize, prepareStateDirectory } from "./databaseFile.ts";
-import { quarantineCorruptDatabase } from "./quarantine.ts";
+import {
+  chmodBestEffort,
+  getDatabasePath,
+  getFileSize,
+  hasSqliteHeader,
+  prepareStateDirectory,
+  SQLITE_HEADER_BYTES,
+} from "./databaseFile.ts";
+import { CREATE_TABLE, replaceDamagedDatabase } from "./repair.ts";
 
 const logger = createLogger("app/persistence");
 
 const BUSY_TIMEOUT_MS = 5000;
+const SQLITE_ERROR = 1;
 const SQLITE_BUSY = 5;
+const SQLITE_READONLY = 8;
 const SQLITE_CORRUPT = 11;
 const SQLITE_NOTADB = 26;
+const SQLITE_IOERR_SHORT_READ = 522;
+
+/** With some damaged headers, SQLite reports an unsupported format or a read-only file. */
+const CORRUPTION_CODES = new Set([SQLITE_ERROR, SQLITE_READONLY, SQLITE_CORRUPT, SQLITE_NOTADB]);
 
 let dbHandle: DatabaseSync | undefined;
 /** Waiting for a lock blocks the main thread, so after one fruitless wait further opens fail at once. */
@@ -63,33 +76,19 @@ export function openDatabase(): DatabaseSync {
 }
 
 function createOrReplaceDatabase(dbPath: string): DatabaseSync {
-  if (hasOrphanedWal(dbPath)) {
-    // The quarantine names its files after the database, which may be missing.
-    fs.closeSync(fs.openSync(dbPath, "a", USER_ONLY_FILE_MODE));
-    const quarantinedPath = quarantineCorruptDatabase(dbPath);
-    logger.error("Quarantined the write-ahead log of an empty or missing state database", {
-      quarantinedPath,
-    });
-    requirePersistedStateRepair();
+  if (!hasSqliteHeader(dbPath) && getFileSize(`${dbPath}-wal`)) {
+    // SQLite would delete the WAL of this file. If the file is longer, SQLite restores it from the WAL.
+    fs.appendFileSync(dbPath, Buffer.alloc(SQLITE_HEADER_BYTES), { mode: USER_ONLY_FILE_MODE });
   }
   try {
     return createDatabase(dbPath);
   } catch (error) {
     if (!isSqliteCorruptionError(error) || !getFileSize(dbPath)) throw error;
-    const quarantinedPath = quarantineCorruptDatabase(dbPath);
-    logger.error("Quarantined unreadable state database and recreated it", { quarantinedPath, error });
-    const db = createDatabase(dbPath);
+    const replaced = replaceDamagedDatabase(dbPath);
+    logger.error("Quarantined unreadable state database and recreated it", { ...replaced, error });
     requirePersistedStateRepair();
-    return db;
+    return createDatabase(dbPath);
   }
-}
-
-/**
- * SQLite would delete the WAL of an empty or missing database when opening it, and with it the only copy of the
- * data.
- */
-function hasOrphanedWal(dbPath: string): boolean {
-  return !getFileSize(dbPath) && Boolean(getFileSize(`${dbPath}-wal`));
 }
 
 function createDatabase(dbPath: string): DatabaseSync {
@@ -102,15 +101,26 @@ function createDatabase(dbPath: string): DatabaseSync {
     db.exec("PRAGMA journal_mode = WAL");
     db.exec("PRAGMA synchronous = NORMAL");
     db.exec("PRAGMA secure_delete = ON");
-    db.exec("CREATE TABLE IF NOT EXISTS kv (key TEXT PRIMARY KEY NOT NULL, value TEXT NOT NULL)");
+    db.exec(CREATE_TABLE);
+    assertIntact(db);
     prepareCredentialRows(db);
     db.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS}`);
     return db;
   } catch (error) {
-    didTimeOutOnLock ||= getSqliteResultCode(error) === SQLITE_BUSY;
+    didTimeOutOnLock ||= toPrimaryCode(getSqliteResultCode(error)) === SQLITE_BUSY;
     closeQuietly(db);
     throw error;
   }
+}
+
+/** Throws if the file is damaged, even if SQLite can still read it: writing could then fail for ever. */
+function assertIntact(db: DatabaseSync): void {
+  db.exec("DELETE FROM kv WHERE false");
+  const [finding] = Object.values(db.prepare("PRAGMA integrity_check(1)").get()!);
+  // SQLite reads the missing end of a file as zeros, which no saved value contains.
+  const cutRow = db.prepare("SELECT key FROM kv WHERE instr(CAST(value AS BLOB), x'00') LIMIT 1").get();
+  if (finding === "ok" && !cutRow) return;
+  throw Object.assign(new Error(`Damaged: ${cutRow?.key ?? finding}`), { errcode: SQLITE_CORRUPT });
 }
 
 function closeQuietly(db: DatabaseSync): void {
@@ -121,26 +131,28 @@ function closeQuietly(db: DatabaseSync): void {
   }
 }
 
-/**
- * Quarantines the file and opens a new database. For corruption that is detected on read instead of on open.
- */
+/** For corruption that is detected on read instead of on open. */
 export function recreateDatabaseCorruptedOnRead(error: unknown): DatabaseSync {
   if (dbHandle) closeQuietly(dbHandle);
   dbHandle = undefined;
-  const quarantinedPath = quarantineCorruptDatabase(getDatabasePath());
-  logger.error("Quarantined a state database that failed on read", { quarantinedPath, error });
+  const replaced = replaceDamagedDatabase(getDatabasePath());
+  logger.error("Quarantined a state database that failed on read", { ...replaced, error });
+  requirePersistedStateRepair();
   return openDatabase();
 }
 
 export function isSqliteCorruptionError(error: unknown): boolean {
   const code = getSqliteResultCode(error);
-  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB;
+  return code === SQLITE_IOERR_SHORT_READ || CORRUPTION_CODES.has(toPrimaryCode(code));
 }
 
-function getSqliteResultCode(error: unknown): number | undefined {
-  const errcode = error instanceof Error && "errcode" in error ? error.errcode : undefined;
-  // `errcode` is an extended result code; its low byte is the primary result code.
-  return typeof errcode === "number" ? errcode & 0xff : undefined;
+/** Returns the extended result code, or 0 for any other error. */
+function getSqliteResultCode(error: unknown): number {
+  return error instanceof Error && "errcode" in error ? Number(error.errcode) : 0;
+}
+
+function toPrimaryCode(extendedCode: number): number {
+  return extendedCode & 0xff;
 }
 
 /**

@@ -7,6 +7,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 const logger = createLogger("app/persistence");
 
 const USER_ONLY_DIR_MODE = 0o700;
+export const SQLITE_HEADER_BYTES = 100;
 
 export function getDatabasePath(): string {
   return join(app.getPath("userData"), "state.db");
@@ -15,6 +16,11 @@ export function getDatabasePath(): string {
 /** Returns undefined if the file does not exist. */
 export function getFileSize(path: string): number | undefined {
   return fs.statSync(path, { throwIfNoEntry: false })?.size;
+}
+
+/** False if the file does not exist or is shorter than SQLite's header. */
+export function hasSqliteHeader(path: string): boolean {
+  return (getFileSize(path) ?? 0) >= SQLITE_HEADER_BYTES;
 }
 
 export function prepareStateDirectory(): void {

@@ -1,5 +1,5 @@
 import { DatabaseSync } from "node:sqlite";
-import { getDatabasePath, getFileSize } from "../database/databaseFile.ts";
+import { getDatabasePath, hasSqliteHeader } from "../database/databaseFile.ts";
 import { readStateEnvelope } from "../database/stateEnvelope.ts";
 import type { StateValues } from "../database/stateJson.ts";
 import {
@@ -38,8 +38,8 @@ function readSqliteSettings(): StateValues {
   const path = getDatabasePath();
   let db: DatabaseSync | undefined;
   try {
-    // Even a read-only connection to an empty database would delete its WAL.
-    if (!getFileSize(path)) return {};
+    // Even a read-only connection to a database without a header would delete its WAL.
+    if (!hasSqliteHeader(path)) return {};
     db = new DatabaseSync(path, { readOnly: true, allowExtension: false, timeout: BUSY_TIMEOUT_MS });
     const read = readStateEnvelope(db);
     if (read.kind !== "ok") return {};
