@@ -101,6 +101,23 @@ for (const [what, damage, keptKeys] of [
   });
 }
 
+test("does not wait at quit for another program that reads the database", async (t) => {
+  const profile = useNewProfile(t);
+  const zorbel = await launch();
+  zorbel.persistValues({ isMenuBarEnabled: false });
+  const backup = new DatabaseSync(join(profile, "state.db"));
+  backup.exec("BEGIN; SELECT * FROM kv");
+  zorbel.persistValuesSoon({ isMenuBarEnabled: true }, () => {});
+  const startedAt = performance.now();
+  zorbel.flushPendingStatePersistence();
+  assert.ok(performance.now() - startedAt < 2000);
+  backup.close();
+  zorbel.end();
+  const next = await launch();
+  assert.deepEqual(next.getPersistedValues(), { isMenuBarEnabled: true });
+  next.end();
+});
+
 test("does not quarantine a locked database, and opens it once the lock is released", async (t) => {
   const profile = useNewProfile(t);
   const first = await launch();

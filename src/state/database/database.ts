@@ -180,12 +180,17 @@ export function checkpointWal(db: DatabaseSync): boolean {
 /**
  * Moves all commits into the database file and empties the WAL. SQLite silently ignores a WAL from its first
  * damaged frame on, so a commit that is only there can be undone by one wrong bit. The WAL also keeps every
- * earlier version of a row. Does nothing if the database was never opened, and only logs a failure.
+ * earlier version of a row. Does nothing if the database was never opened, and only logs a failure. Does not wait
+ * for other programs that read the file, such as a backup.
  */
 export function settleWal(): void {
+  if (!dbHandle?.isOpen) return;
   try {
-    if (dbHandle?.isOpen && !checkpointWal(dbHandle)) throw new Error("SQLite WAL checkpoint is busy");
+    dbHandle.exec("PRAGMA busy_timeout = 0");
+    if (!checkpointWal(dbHandle)) throw new Error("SQLite WAL checkpoint is busy");
   } catch (error) {
     logger.warn("Could not checkpoint the state database:", error);
+  } finally {
+    dbHandle.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS}`);
   }
 }
