@@ -15,6 +15,9 @@ const MICROPHONE_PITCH = 700;
 const SYSTEM_PITCH = 523;
 const MICROPHONE = "Fake Audio Input 2";
 const TRANSCRIBE = "button.transcribe";
+const CUT_OFF_TEXTS = `[...document.querySelectorAll(".title, .subtitle")]
+  .filter((text) => text.scrollHeight > text.clientHeight || text.scrollWidth > text.clientWidth)
+  .map((text) => text.innerText)`;
 
 /** On a busy machine, the page of the cards can take longer than 4 s to start. */
 const delays = ["4000:30000"];
@@ -87,7 +90,11 @@ for (const platform of ["darwin", "win32"] as const) {
     const secondDock = await application.page("transcription-dock.html");
     await secondDock.hover("#pill");
     await secondDock.click("#pause");
-    await waitForCard("Part of the transcript may be missing", "Transcription continues when you resume.");
+    const cards = await waitForCard(
+      "Part of the transcript may be missing",
+      "Transcription continues when you resume.",
+    );
+    assert.deepEqual(await cards.evaluate(CUT_OFF_TEXTS), []);
   });
 }
 
