@@ -139,6 +139,25 @@ for (const [platform, version, error, detail, settingsPage] of dialogs) {
   });
 }
 
+test("a permission dialog that is still open does not hide the problem of the next take", async (t) => {
+  const zorbel = await startTestTranscriber(t);
+  failCapture("prepare", "NotAllowedError: Permission denied")(zorbel);
+  await Promise.all([zorbel.requests.manualStart(), zorbel.advance()]);
+  await zorbel.advance();
+  const [box] = controls.messageBoxes.list();
+  zorbel.capture.answer = () => undefined;
+  await zorbel.startStreaming();
+  zorbel.capture.callbacks!.onError("mic: unacknowledged transcription audio exceeded 30s");
+  await zorbel.advance();
+  assert.match(zorbel.readCards().join(), /^Transcription Stopped \| .* \| Try again$/);
+
+  controls.messageBoxes.answer(box!.id, {});
+  await zorbel.advance();
+  assert.equal(zorbel.events.includes("POST new1/close"), false, "the meeting is held for another try");
+  await zorbel.answerCard("dismiss");
+  assert.ok(zorbel.events.includes("POST new1/close"));
+});
+
 test("does not ask for Screen Recording twice on an old macOS", async (t) => {
   const zorbel = await startTestTranscriber(t, "darwin", "13.6");
   controls.preferences.setMediaAccess("screen", "denied");

@@ -34,11 +34,13 @@ interface Answer {
   readonly retry?: Promise<void>;
 }
 
-/** Tells the user why a take did not start or has stopped. Shows one problem at a time. */
+/** Tells the user why a take did not start or has stopped. Shows one card at a time. */
 export class TranscriptionProblems {
   readonly #heldMeeting: HeldMeeting;
   readonly #manualStart: ManualStart;
   #activeFailureDialog: Promise<Answer> | undefined;
+  /** This dialog can stay open for long, and must not hide the problems of later takes. */
+  #isPermissionDialogOpen = false;
   #openCard: { dismiss(): void } | undefined;
   #lastFailureDialogKey: string | undefined;
   #lastFailureDialogAt = 0;
@@ -57,22 +59,29 @@ export class TranscriptionProblems {
     }
     const detail = getUserFacingTranscriptionFailureDetail(error);
     const key = `${kind}:${detail}`;
-    if (key === this.#lastFailureDialogKey && Date.now() - this.#lastFailureDialogAt < REPEAT_AFTER_MS) {
+    const settingsUrl = permissionRecoveryAlreadyShown ? undefined : getPermissionSettingsUrl(error);
+    const isRepeated =
+      key === this.#lastFailureDialogKey && Date.now() - this.#lastFailureDialogAt < REPEAT_AFTER_MS;
+    if (isRepeated || (settingsUrl && this.#isPermissionDialogOpen)) {
       logger.info("Suppressing repeated transcription problem");
       await this.#heldMeeting.releaseHeldOwnMeeting("failure-card-suppressed");
       return;
     }
 
-    const settingsUrl = permissionRecoveryAlreadyShown ? undefined : getPermissionSettingsUrl(error);
-    const shown = (
-      settingsUrl ? this.#showPermissionRecovery(kind, detail, settingsUrl) : this.#showCard(report, detail)
-    ).catch((failure): Answer => {
-      logger.error("Failed to show transcription problem:", failure);
+    this.#lastFailureDialogKey = key;
+    this.#lastFailureDialogAt = Date.now();
+    if (settingsUrl) {
+      this.#isPermissionDialogOpen = true;
+      await this.#showPermissionRecovery(kind, detail, settingsUrl).catch(logFailure);
+      this.#isPermissionDialogOpen = false;
+      this.#lastFailureDialogAt = Date.now();
+      return;
+    }
+    const shown = this.#showCard(report, detail).catch((failure): Answer => {
+      logFailure(failure);
       return {};
     });
     this.#activeFailureDialog = shown;
-    this.#lastFailureDialogKey = key;
-    this.#lastFailureDialogAt = Date.now();
     const { retry } = await shown;
     if (this.#activeFailureDialog === shown) this.#activeFailureDialog = undefined;
     this.#lastFailureDialogAt = Date.now();
@@ -90,7 +99,7 @@ export class TranscriptionProblems {
     kind: TranscriptionProblemReport["kind"],
     detail: string,
     settingsUrl: string,
-  ): Promise<Answer> {
+  ): Promise<void> {
     // The dialog cannot continue the meeting, and may stay open for long.
     void this.#heldMeeting.releaseHeldOwnMeeting("permission-recovery");
     await showPermissionRecoveryDialog({
@@ -102,7 +111,6 @@ export class TranscriptionProblems {
       detail,
       settingsUrl,
     });
-    return {};
   }
 
   async #showCard(report: TranscriptionProblemReport, detail: string): Promise<Answer> {
@@ -154,6 +162,10 @@ export class TranscriptionProblems {
     if (!this.#activeFailureDialog)
       await this.#heldMeeting.releaseHeldOwnMeeting("retry-did-not-reach-meeting");
   }
+}
+
+function logFailure(failure: unknown): void {
+  logger.error("Failed to show transcription problem:", failure);
 }
 
 function getTitle(kind: TranscriptionProblemReport["kind"]): string {
