@@ -4,7 +4,7 @@ import { formatClockDuration } from "../../lang/clockDuration.shared.ts";
 import { MS_PER_SECOND } from "../../lang/time.shared.ts";
 import type { TranscriptionIndicatorState, TranscriptLine } from "../../state/live/transcriptionIndicator.ts";
 import { drawLineIcon, drawShape, LOGO_MARK } from "../kit/drawShape.ts";
-import { makeDraggable } from "./dragPill.ts";
+import { followPointer } from "./followPointer.ts";
 import "../kit/theme.css";
 import "./transcriptionDock.css";
 
@@ -14,8 +14,6 @@ declare global {
 
 const texts = screenSharing.transcriptionDock;
 
-const EXPAND_DELAY_MS = 120;
-const COLLAPSE_DELAY_MS = 450;
 const CLOCK_TICK_MS = 500;
 const STICKY_SCROLL_DISTANCE = 48;
 
@@ -134,35 +132,12 @@ function showLayout(next: DockLayout): void {
   if (next.isExpanded) showLines();
 }
 
-let hoverTimer: ReturnType<typeof setTimeout> | undefined;
-let isHovered = false;
-
-function reportHover(): void {
-  clearTimeout(hoverTimer);
-  if (isDragging()) return;
-  hoverTimer = setTimeout(
-    () => transcriptionDock.setHover(isHovered),
-    isHovered ? EXPAND_DELAY_MS : COLLAPSE_DELAY_MS,
-  );
-}
-
-const isDragging = makeDraggable(pill, { onMove: transcriptionDock.moveTo, onEnd: reportHover });
-
-for (const [event, isInside] of [
-  ["pointerenter", true],
-  ["pointerleave", false],
-] as const) {
-  root.addEventListener(event, () => {
-    isHovered = isInside;
-    reportHover();
-  });
-}
-
 /** Selecting text in the transcript ends with a click, which must not open the meeting. */
 function open(): void {
   if (getSelection()?.isCollapsed !== false) transcriptionDock.sendCommand("open");
 }
 
+followPointer(root, pill, transcriptionDock);
 pill.addEventListener("click", open);
 panel.addEventListener("click", open);
 pauseButton.addEventListener("click", (event) => {
