@@ -419,6 +419,14 @@ test("a pause closes the sources, and a resume opens new ones in a new session",
   ]);
 });
 
+test("a resume that follows a pause at once leaves no microphone open", async (t) => {
+  const { capture, finish, mediaDevices } = openPage(t);
+  await finish(capture.start(START));
+  await finish(Promise.all([capture.setPaused(true), capture.setPaused(false)]));
+  await finish(capture.stop());
+  assert.ok(mediaDevices.opened.every(({ readyState }) => readyState === "ended"));
+});
+
 test("a pause whose audio cannot be sent does not end the capture", async (t) => {
   const { capture, service, finish, findTrack, takeReports, run } = openPage(t);
   await finish(capture.start(START));

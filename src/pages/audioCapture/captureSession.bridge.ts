@@ -71,6 +71,8 @@ export class CaptureSession {
   #latestPauseChange = {};
   /** Called by a read loop when it has sent everything from before the pause. */
   readonly #pauseWaiters = new Map<CaptureSource, () => void>();
+  /** Resolves when the latest pause has closed its sources. */
+  #pausing: Promise<void> | undefined;
   #pauseDrain: Promise<void> | undefined;
   /** Transports that are still sending audio from before the pause. */
   #pausedTransports: readonly PcmTransport[] = [];
@@ -284,7 +286,10 @@ export class CaptureSession {
   /** A pause cancels a resume that is still in progress. */
   async setPaused(isPaused: boolean): Promise<void> {
     this.#latestPauseChange = {};
-    if (isPaused !== this.#isPaused) await (isPaused ? this.#pause() : this.#resume());
+    if (isPaused === this.#isPaused) return;
+    if (!isPaused) return this.#resume();
+    this.#pausing = this.#pause();
+    await this.#pausing;
   }
 
   async #pause(): Promise<void> {
@@ -314,6 +319,7 @@ export class CaptureSession {
       if (!this.isRunning || this.#isStopRequested) throw new Error(START_CANCELLED);
       if (this.#latestPauseChange !== change) throw new Error(START_SUPERSEDED);
     };
+    await this.#pausing;
     await this.#pauseDrain;
     assertWanted();
     this.#pauseDrain = undefined;
