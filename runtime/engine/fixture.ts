@@ -3,11 +3,16 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import type { WebPreferences } from "electron";
 import type { PageHost } from "./pages/pageHost.ts";
 import { createWebContents, type WebContents } from "./pages/webContents.ts";
 
 /** Shared by the engine tests: pages with a controllable host, and a small HTTP server. */
+
+setFlagsFromString("--expose-gc");
+export const collectGarbage: () => void = runInNewContext("gc");
 
 export interface TestHost extends PageHost {
   shown: boolean;

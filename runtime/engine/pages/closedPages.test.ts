@@ -1,13 +1,8 @@
 import assert from "node:assert/strict";
 import { after, test } from "node:test";
 import { setImmediate as nextTask } from "node:timers/promises";
-import { setFlagsFromString } from "node:v8";
-import { runInNewContext } from "node:vm";
 import { stopBrowsers } from "../browser/browser.ts";
-import { openPage, serve, waitFor } from "../fixture.ts";
-
-setFlagsFromString("--expose-gc");
-const collectGarbage: () => void = runInNewContext("gc");
+import { collectGarbage, openPage, serve, waitFor } from "../fixture.ts";
 
 const server = await serve({ "/": `<iframe src="/frame"></iframe>`, "/frame": "<p>Frame</p>" });
 after(async () => {

@@ -83,6 +83,7 @@ export class NativeWindow {
     if (this.#root) this.#root.window = undefined;
     root.parent?.remove(root);
     root.window = this;
+    root.attach();
     this.#root = root;
     this.focusedView = root;
     this.refresh();

@@ -4,13 +4,12 @@ import type {
   WebContents,
   WebContentsViewConstructorOptions,
 } from "electron";
-import { createWebContents } from "../../engine/pages/webContents.ts";
+import { createWebContents, type WebContents as Page, pageControl } from "../../engine/pages/webContents.ts";
 import { emitSafely } from "../shellEvents.ts";
 import { emitterWith, unbuilt } from "../unbuilt.ts";
 import { ViewNode } from "./viewNode.ts";
 
 const nodes = new WeakMap<object, ViewNode>();
-const views = new WeakMap<ViewNode, View>();
 
 /** Returns the `ViewNode` behind a `View`. */
 export function viewNode(view: object): ViewNode {
@@ -20,20 +19,24 @@ export function viewNode(view: object): ViewNode {
 }
 
 export function viewOfNode(node: ViewNode): View {
-  return views.get(node)!;
+  return node.attachedView as View;
 }
+
+/** As in Electron, a view that is in no window and that nothing refers to takes its page with it. */
+const destroyWhenCollected = new FinalizationRegistry((page: Page) => {
+  if (!page.isDestroyed()) pageControl(page).destroy();
+});
 
 const ANIMATION_MS = 250;
 
 const NOT_BUILT = ["setBackgroundBlur", "setLayout"] as const;
 
 export class View extends emitterWith(unbuilt("View", NOT_BUILT)) {
-  readonly #node = new ViewNode();
+  readonly #node = new ViewNode(this);
 
   constructor() {
     super();
     nodes.set(this, this.#node);
-    views.set(this.#node, this);
   }
 
   get children(): View[] {
@@ -102,11 +105,13 @@ export class WebContentsView extends View {
     const node = viewNode(this);
     const contents = createWebContents({ webPreferences, host: node, opened: webContents });
     node.contents = contents;
+    destroyWhenCollected.register(this, contents);
     node.backgroundColor = "#FFFFFFFF";
     contents.on("enter-html-full-screen", () => node.getWindow()?.setHtmlFullScreen(true));
     contents.on("leave-html-full-screen", () => node.getWindow()?.setHtmlFullScreen(false));
     contents.once("destroyed", () => {
       node.contents = undefined;
+      node.bounds = { x: 0, y: 0, width: 0, height: 0 };
     });
   }
 }

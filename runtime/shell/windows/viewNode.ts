@@ -33,6 +33,17 @@ export class ViewNode implements PageHost {
   backgroundColor = "#00000000";
   borderRadius = 0;
   contents: WebContents | undefined;
+  /** The node outlives its `View`, which only a parent or a window keeps from being garbage-collected. */
+  readonly #view: WeakRef<object>;
+  attachedView: object | undefined;
+
+  constructor(view: object) {
+    this.#view = new WeakRef(view);
+  }
+
+  attach(): void {
+    this.attachedView = this.#view.deref();
+  }
 
   getWindow(): NativeWindow | undefined {
     return this.parent ? this.parent.getWindow() : this.window;
@@ -44,6 +55,7 @@ export class ViewNode implements PageHost {
     if (child.parent === this) this.children.splice(this.children.indexOf(child), 1);
     else child.parent?.remove(child);
     child.parent = this;
+    child.attach();
     this.children.splice(index, 0, child);
     child.refresh();
   }
@@ -53,6 +65,7 @@ export class ViewNode implements PageHost {
     const window = this.getWindow();
     this.children.splice(this.children.indexOf(child), 1);
     child.parent = undefined;
+    child.attachedView = undefined;
     // As in Electron, no other view takes the focus over.
     if (window?.focusedView && child.contains(window.focusedView)) window.focusedView = undefined;
     child.refresh();

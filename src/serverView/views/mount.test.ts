@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { mock, test } from "node:test";
 import { app, session } from "electron";
+import { collectGarbage } from "../../../runtime/engine/fixture.ts";
 import {
   advanceTime,
   host,
@@ -137,6 +138,18 @@ test("enables spell checking for the OS languages that have a dictionary", () =>
     applySystemSpellCheckerLanguages(own);
     assert.deepEqual(own.getSpellCheckerLanguages(), expected);
   }
+});
+
+test("the garbage collector does not end a closed view's page while it saves", async () => {
+  const page = await mountLoaded();
+  page.onClose = () => {};
+  unmountServerWebContentsView(tab());
+  for (let round = 0; round < 5; round += 1) {
+    await settle();
+    collectGarbage();
+  }
+  assert.equal(page.contents.isDestroyed(), false);
+  page.destroy();
 });
 
 // Must be the last test: nothing can be mounted after shutdown.

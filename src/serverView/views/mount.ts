@@ -28,6 +28,7 @@ import { isRailBesideBounds, resolveInitialViewBounds } from "./placement/geomet
 import { attachHtmlFullScreenTracking } from "./placement/htmlFullScreen.ts";
 import { resendWorkspaceRailBeside, setWorkspaceRailBeside } from "./placement/rail.ts";
 import { raiseCoversAboveWorkspaces } from "./placement/stacking.ts";
+import { placeView } from "./placement/viewPlacement.ts";
 import { getLiveEntry, isWorkspaceShutdownPending, views, type WorkspaceViewEntry } from "./registry.ts";
 import { applySystemSpellCheckerLanguages } from "./spellChecker.ts";
 import { removeView } from "./unmount.ts";
@@ -170,7 +171,7 @@ function register(entry: WorkspaceViewEntry): void {
 function attachViewToHost(host: BrowserWindow, entry: WorkspaceViewEntry, bounds: Rectangle): void {
   applyWorkspaceBackgroundColor(entry);
   entry.view.setVisible(false);
-  entry.view.setBounds(bounds);
+  placeView(entry.view, bounds);
   host.contentView.addChildView(entry.view);
   raiseCoversAboveWorkspaces();
 }

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import type { WebContents } from "electron";
+import type { WebContents, WebContentsView } from "electron";
 import { removePageView } from "../../rootWindow/pageFocus.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
@@ -19,7 +19,8 @@ import { getLiveEntries, isActiveEntry, markWorkspaceShutdownPending, views } fr
 
 const WORKSPACE_TEARDOWN_GRACE_MS = 1000;
 
-const closingPages = new Set<WebContents>();
+/** Holds the views too: Electron destroys the page of a view that is garbage-collected. */
+const closingPages = new Map<WebContents, WebContentsView>();
 
 /** Closes the tab's view, and cancels what is pending for its next one. */
 export function unmountServerWebContentsView(identity: ViewIdentity): void {
@@ -51,7 +52,9 @@ export function removeView(identity: ViewIdentity): void {
   if (!webContents.isDestroyed()) {
     // A sign-out clears the partition before it removes the workspace, so saving would leave data behind.
     const maySave = findServerById(getKnownServers(), entry.serverId) !== undefined || isHidden(entry);
-    warnOnFailure("[wcv] webContents.close failed during unmount", () => closePage(webContents, maySave));
+    warnOnFailure("[wcv] webContents.close failed during unmount", () =>
+      closePage(view, webContents, maySave),
+    );
   }
 }
 
@@ -61,11 +64,11 @@ function isHidden({ serverId }: ViewIdentity): boolean {
 }
 
 /** A plain `close()` ends the page's process at once, possibly before its 'pagehide' handlers have run. */
-function closePage(contents: WebContents, maySave: boolean): void {
+function closePage(view: WebContentsView, contents: WebContents, maySave: boolean): void {
   contents.removeAllListeners("will-prevent-unload");
   contents.on("will-prevent-unload", (event) => event.preventDefault());
   const timer = setTimeout(() => contents.close(), WORKSPACE_TEARDOWN_GRACE_MS).unref();
-  closingPages.add(contents);
+  closingPages.set(contents, view);
   contents.once("destroyed", () => {
     clearTimeout(timer);
     closingPages.delete(contents);
@@ -77,7 +80,7 @@ function closePage(contents: WebContents, maySave: boolean): void {
 export async function waitForClosingPages(): Promise<void> {
   await new Promise((resolve) => {
     setTimeout(resolve, WORKSPACE_TEARDOWN_GRACE_MS).unref();
-    Promise.allSettled([...closingPages].map((contents) => once(contents, "destroyed"))).then(resolve);
+    Promise.allSettled([...closingPages.keys()].map((contents) => once(contents, "destroyed"))).then(resolve);
   });
 }
 
@@ -120,7 +123,7 @@ export async function prepareWorkspaceMediaForShutdown(): Promise<void> {
   markWorkspaceShutdownPending();
   unmountAll(() => true);
   await waitForClosingPages();
-  for (const contents of closingPages) terminate(contents);
+  for (const contents of closingPages.keys()) terminate(contents);
 }
 
 function terminate(contents: WebContents): void {
