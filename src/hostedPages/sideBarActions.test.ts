@@ -76,14 +76,18 @@ test("reloads the active tab's page, falling back to the home page", async (t) =
   assert.deepEqual([home.loads, tab.loads], [["reload"], ["reload"]]);
 });
 
-test("copies the active tab's last URL, without userhash, when the workspace has no view", async () => {
+test("copies the active tab's last URL, without userhash, also if its page is still loading", async (t) => {
   loadTabs("a*");
-  dispatch({
-    type: SERVER_TAB_URL_UPDATED,
-    payload: { serverUrl: HERE, tabId: "a", url: `${HERE}b?userhash=mara` },
-  });
-  await choose(SIDE_BAR_SERVER_COPY_URL);
-  assert.equal(await clipboard.readText(), `${HERE}b`);
+  for (const [path, mount] of [
+    ["b", () => {}],
+    ["c", () => Object.assign(new TestPage(t, "a"), { url: "" })],
+  ] as const) {
+    const url = `${HERE}${path}?userhash=mara`;
+    dispatch({ type: SERVER_TAB_URL_UPDATED, payload: { serverUrl: HERE, tabId: "a", url } });
+    mount();
+    await choose(SIDE_BAR_SERVER_COPY_URL);
+    assert.equal(await clipboard.readText(), HERE + path);
+  }
 });
 
 test("opens DevTools only in developer mode, waiting two seconds at most for a page", async (t) => {

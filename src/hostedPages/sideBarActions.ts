@@ -126,11 +126,12 @@ async function offerForceReload(server: Server, window: BrowserWindow): Promise<
 }
 
 async function copyWorkspaceUrl(server: Server): Promise<void> {
-  const url = getActiveTabContentsForServer(server)?.getURL() ?? getUnmountedWorkspaceUrl(server);
+  const url = getActiveTabContentsForServer(server)?.getURL() || getStoredWorkspaceUrl(server);
   await clipboard.writeText(toShareableWorkspaceUrl(url) || toShareableWorkspaceUrl(server.url));
 }
 
-function getUnmountedWorkspaceUrl({ tabs, lastPath, url }: Server): string {
+/** For a workspace without a page, or whose first page is still loading. */
+function getStoredWorkspaceUrl({ tabs, lastPath, url }: Server): string {
   const tab = tabs?.find(({ active }) => active);
   if (tab) return tab.currentUrl ?? tab.url;
   return (lastPath && tryParseUrl(lastPath, url)?.href) || url;

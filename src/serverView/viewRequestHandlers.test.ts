@@ -54,6 +54,14 @@ test("loads the URL that a tab already shows only if the page has crashed or fai
   assert.deepEqual(page.loads, [url, url]);
 });
 
+test("loads the page that a tab is leaving, but not one that it is already loading", async (t) => {
+  const page = new TestPage(t, "a").startLoad(`${HERE}b`);
+  await navigateView({ ...tab, url: `${HERE}b` }, window);
+  assert.deepEqual(page.loads, []);
+  await navigateView({ ...tab, url: `${HERE}a` }, window);
+  assert.deepEqual(page.loads, [`${HERE}a`]);
+});
+
 test("a link to the page that a tab shows on the regional host neither asks nor loads it again", async (t) => {
   const serverUrl = `https://larkspur.${PRODUCTION_ROOT}/`;
   const page = new TestPage(t, "a", serverUrl).joinMeeting();

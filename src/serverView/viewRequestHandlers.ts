@@ -10,7 +10,7 @@ import { isWorkspaceNavigationUrlAllowed, withServerOrigin } from "../servers/wo
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
 import { desktopStore, getState } from "../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
-import { hasCommittedDocument, showsWebApp } from "../workspaceContents/documentLifetimes.ts";
+import { getTargetUrl, showsWebApp } from "../workspaceContents/documentLifetimes.ts";
 import { isServerWebContentsOccupied } from "../workspaceContents/mediaOwnership.ts";
 import { getServerUrlByWebContentsId } from "../workspaceContents/workspaceContents.ts";
 import { preconnectWorkspace } from "./preconnect.ts";
@@ -98,9 +98,8 @@ export async function navigateView(
   const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
   if (!contents || !serverUrl) return navigateServerWebContentsView(request);
   if (!isWorkspaceNavigationUrlAllowed(url, serverUrl)) return;
-  const shownUrl = withServerOrigin(serverUrl, contents.getURL());
-  const isElsewhere = hasCommittedDocument(contents) && !areUrlsEquivalent(shownUrl, url);
-  const isWorking = showsWebApp(contents) && !contents.isCrashed();
+  const isElsewhere = !areUrlsEquivalent(withServerOrigin(serverUrl, getTargetUrl(contents)), url);
+  const isWorking = (showsWebApp(contents) || contents.isLoadingMainFrame()) && !contents.isCrashed();
   // For a URL with a parameter such as `token`, the root page can't tell that the tab already shows it: tabs are
   // stored without these. Loading it again would end a meeting there.
   if (tabId !== HOME_TAB_ID && !isElsewhere && isWorking) return;

@@ -62,8 +62,6 @@ export class TestPage extends EventEmitter {
     executeJavaScript: (code: string) => this.#runScript(code),
     url: "",
   };
-  /** The target of a `loadURL` call that has not committed. */
-  pendingUrl: string | undefined;
   readonly serverId: string;
   readonly tabId: string;
   /** The reloads and `loadURL` calls made on this page, in order. */
@@ -120,9 +118,9 @@ export class TestPage extends EventEmitter {
 
   isDestroyed = () => this.#isDestroyed;
   isCrashed = () => this.hasCrashed;
-  isLoadingMainFrame = () => false;
-  /** As in Electron, this is the target of a load until it commits. */
-  getURL = () => this.pendingUrl ?? this.url;
+  isLoading = false;
+  isLoadingMainFrame = () => this.isLoading;
+  getURL = () => this.url;
   reload = () => void this.loads.push("reload");
   reloadIgnoringCache = () => void this.loads.push("reload ignoring the cache");
   loadURL = async (url: string) => void this.loads.push(url);
@@ -163,6 +161,13 @@ export class TestPage extends EventEmitter {
 
   joinMeeting(): this {
     return this.report({ state: "meeting-active" });
+  }
+
+  /** Simulates the start of a load. */
+  startLoad(url: string): this {
+    this.isLoading = true;
+    this.emit("did-start-navigation", { url, isMainFrame: true, isSameDocument: false });
+    return this;
   }
 
   /** Simulates a navigation to a new document. */

@@ -39,8 +39,8 @@ export class TestViewPage {
   readonly calls: string[] = [];
   readonly received: [channel: string, value: unknown][] = [];
   readonly loads: PromiseWithResolvers<void>[] = [];
+  /** The last committed URL. */
   url = "";
-  #documentUrl = "";
   isLoading = false;
   runScript: (code: string) => unknown = () => true;
   onClose: () => void = () => this.destroy();
@@ -56,8 +56,6 @@ export class TestViewPage {
       isLoading: () => this.isLoading,
       isLoadingMainFrame: () => this.isLoading,
       loadURL: (url: string) => {
-        // As in Electron, `getURL()` returns the target before it commits.
-        this.url = url;
         start(`load ${url}`, url);
         const load = Promise.withResolvers<void>();
         this.loads.push(load);
@@ -72,7 +70,7 @@ export class TestViewPage {
       send: (channel: string, value: unknown) => this.received.push([channel, value]),
     });
     Object.defineProperties(contents.mainFrame, {
-      url: { get: () => this.#documentUrl },
+      url: { get: () => this.url },
       executeJavaScript: { value: async (code: string) => this.runScript(code) },
     });
   }
@@ -82,17 +80,17 @@ export class TestViewPage {
   }
 
   startNavigation(url: string): void {
+    this.#rejectLoad(-3);
     this.isLoading = true;
     this.contents.emit("did-start-navigation", { url, isMainFrame: true, isSameDocument: false });
   }
 
-  #commit(url: string): void {
-    this.url = url;
-    this.#documentUrl = url;
+  #rejectLoad(errno: number): void {
+    this.loads.at(-1)?.reject(Object.assign(new Error("failed"), { errno }));
   }
 
   finishLoad(url: string, httpResponseCode = 200): void {
-    this.#commit(url);
+    this.url = url;
     this.emit("did-navigate", url, httpResponseCode);
     this.#showDocument();
     this.loads.at(-1)?.resolve();
@@ -100,27 +98,29 @@ export class TestViewPage {
 
   /** Fails the load. As in Chromium, an error page then loads and emits the usual load events. */
   fail(errno: number, url = SERVER_URL): void {
-    this.#commit(url);
+    this.url = url;
     for (const event of ["did-fail-provisional-load", "did-fail-load"]) {
       this.emit(event, errno, "ERR", url, true);
     }
     this.#showDocument();
-    this.loads.at(-1)?.reject(Object.assign(new Error("failed"), { errno }));
+    this.#rejectLoad(errno);
   }
 
-  /** Fails the load before it commits: `loadURL` rejects, but there is no 'did-fail-load'. */
-  failBeforeCommit(errno: number): void {
+  /** Cancels the load before it commits, as `stop()`, a download or a refused redirect does. */
+  cancelLoad(): void {
     this.isLoading = false;
     this.emit("did-stop-loading");
-    this.loads.at(-1)?.reject(Object.assign(new Error("given up"), { errno }));
+    this.#rejectLoad(-2);
   }
 
   /** Aborts the load after the document has started to arrive. */
   abortAfterCommit(): void {
-    this.#commit(SERVER_URL);
+    this.url = SERVER_URL;
     this.emit("did-navigate", SERVER_URL);
     this.emit("did-fail-load", -3, "ERR_ABORTED", SERVER_URL, true);
-    this.failBeforeCommit(-3);
+    this.#rejectLoad(-3);
+    this.isLoading = false;
+    this.emit("did-stop-loading");
   }
 
   #showDocument(): void {

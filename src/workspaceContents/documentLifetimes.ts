@@ -41,15 +41,32 @@ export function onMainFrameDocumentCommitted(
 }
 
 const latestDocuments = new WeakMap<WebContents, DocumentKind>();
+const loadTargets = new WeakMap<WebContents, string>();
 
-/** Must be called before the page's first load, for the three functions below. */
+/** Must be called before the page's first load, for the four functions below. */
 export function trackDocuments(contents: WebContents): Undo {
-  return onMainFrameDocumentCommitted(contents, (kind) => latestDocuments.set(contents, kind));
+  const page = listenTo(contents);
+  const endLoad = () => void loadTargets.delete(contents);
+  page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) loadTargets.set(contents, url);
+  });
+  page.on("did-navigate", endLoad);
+  page.on("did-stop-loading", endLoad);
+  const stopTracking = onMainFrameDocumentCommitted(contents, (kind) => latestDocuments.set(contents, kind));
+  return combineUndos(page.stop, stopTracking);
+}
+
+/**
+ * Returns the URL that a hosted page is loading, or else the one that it shows. `getURL()` never names the target of
+ * a running load.
+ */
+export function getTargetUrl(contents: WebContents): string {
+  return loadTargets.get(contents) ?? contents.getURL();
 }
 
 /**
  * True once a hosted page has shown a document, or an error page in its place. Before that there is nothing to
- * lose, to ask or to reload. `getURL()` can't tell: it returns the target as soon as `loadURL` is called.
+ * lose, to ask or to reload.
  */
 export function hasCommittedDocument(contents: WebContents): boolean {
   return latestDocuments.has(contents);
@@ -67,8 +84,8 @@ export function showsWebApp(contents: WebContents): boolean {
 }
 
 /**
- * Returns the URL of the document that is running now, or "" without one. Use it to judge what the page asks
- * for: `getURL()` returns the target of a `loadURL` call while the old document still runs.
+ * Returns the URL of the document that is running now, or "" without one. Use it to judge what the page asks for:
+ * after a crash or a failed load, `getURL()` returns the URL of a document that is not running.
  */
 export function getDocumentUrl(contents: WebContents): string {
   try {
@@ -134,7 +151,6 @@ export function captureShownDocument(contents: WebContents): () => boolean {
     const url = contents.getURL();
     return () => !contents.isDestroyed() && contents.getURL() === url && contents.isCrashed();
   }
-  // Not `getURL()`: while `beforeunload` is running, it returns the URL that the page may yet refuse to load.
   const { url } = contents.mainFrame;
   const frame = copyFrameIdentity(contents.mainFrame);
   const hasSameDocument = captureWorkspaceDocumentLifetime(contents);

@@ -80,17 +80,31 @@ test("a failed load rejects with Chromium's error code, and the error page finis
   page.close();
 });
 
-test("getURL() returns the target of a load until it commits or is given up", async () => {
+test("getURL() returns the last committed URL, and never the target of a running load", async () => {
   const page = openPage();
-  const load = async (path: string) => {
+  for (const [path, before, after] of [
+    ["/empty", "", ""],
+    ["/next", "", "/next"],
+    ["/", "/next", "/"],
+  ] as const) {
     const loaded = page.loadURL(server.origin + path);
-    const urls = [page.getURL(), page.mainFrame.url];
+    assert.equal(page.getURL(), before && server.origin + before);
     await loaded.catch(() => {});
-    return [...urls, page.getURL()].map((url) => url.replace(server.origin, ""));
-  };
-  assert.deepEqual(await load("/empty"), ["/empty", "", "/empty"]);
-  assert.deepEqual(await load("/next"), ["/next", "", "/next"]);
-  assert.deepEqual(await load("/empty"), ["/empty", "/next", "/next"]);
+    assert.equal(page.getURL(), after && server.origin + after);
+  }
+  page.close();
+});
+
+test("a load that is cancelled before it commits emits only 'did-stop-loading', and rejects with ERR_FAILED", async () => {
+  const page = openPage();
+  await page.loadURL(`${server.origin}/`);
+  page.on("will-redirect", (event: { preventDefault(): void }) => event.preventDefault());
+  const events = recordEvents(page, [...LOAD_EVENTS, "did-fail-provisional-load"]);
+  for (const path of ["/empty", "/redirect"]) {
+    await assert.rejects(page.loadURL(server.origin + path), { code: "ERR_FAILED", errno: -2 });
+    const ends = events.splice(0).filter((name) => /fail|finish|stop|navigate$/.test(name));
+    assert.deepEqual(ends, ["did-stop-loading"], path);
+  }
   page.close();
 });
 

@@ -48,10 +48,8 @@ export class Navigation {
   /** The request that delivers the main frame's current document. It can still fail after the commit. */
   #documentLoaderId: string | undefined;
   #renewal: Promise<void> = Promise.resolve();
-  /** The URL of the main frame's document. Kept after a renderer crash. */
+  /** The URL of the main frame's document, which `getURL()` returns. Kept after a renderer crash. */
   url = "";
-  /** The target of the latest `load`, from its start until it commits. */
-  #pendingUrl: string | undefined;
 
   constructor(page: Page) {
     this.#page = page;
@@ -63,11 +61,6 @@ export class Navigation {
     return this.#attempts.has(this.#page.frames.mainFrameId);
   }
 
-  /** The URL that `getURL()` returns. Chromium shows the target of a `loadURL` call before it commits. */
-  get visibleUrl(): string {
-    return this.#pendingUrl ?? this.url;
-  }
-
   /**
    * Starts a load. 'did-start-loading' is emitted synchronously, and so is 'did-start-navigation' unless the
    * page has a `beforeunload` handler.
@@ -77,14 +70,12 @@ export class Navigation {
     const url = fromBrowserUrl(browserUrl);
     const referrer = typeof httpReferrer === "string" ? httpReferrer : httpReferrer?.url;
     const isSameDocument = url.includes("#") && withoutFragment(url) === withoutFragment(this.url);
-    this.#pendingUrl = url;
     this.#announce(url, isSameDocument);
     const navigate = () => this.#page.devtools.send("Page.navigate", { url: browserUrl, referrer });
     this.#start(navigate).catch(() => this.#refuse(url));
   }
 
   reload(ignoreCache: boolean): void {
-    this.#dropPendingUrl();
     this.#announce(this.url, false);
     this.#start(() => this.#page.devtools.send("Page.reload", { ignoreCache })).catch(() => {});
   }
@@ -213,7 +204,6 @@ export class Navigation {
     this.#pageInitiated.add(frameId);
     this.#emitStart(frameId, url, false);
     void this.#openExternal(frameId, url);
-    this.#emitFailure("did-fail-provisional-load", frameId, url, ABORTED);
   }
 
   /** Ends the navigation that the page's `beforeunload` handler has just refused. */
@@ -224,7 +214,6 @@ export class Navigation {
     this.#awaitingUnload = undefined;
     this.#announced.length = 0;
     this.#attempts.delete(mainFrameId);
-    this.#dropPendingUrl();
     this.#emitFailure("did-fail-load", mainFrameId, url, ABORTED);
     this.loading.stop(mainFrameId);
   }
@@ -254,13 +243,7 @@ export class Navigation {
     this.#attempts.clear();
     this.#announced.length = 0;
     this.#awaitingUnload = undefined;
-    this.#dropPendingUrl();
     this.loading.reset();
-  }
-
-  /** Called when a load ends without a commit. A page without a document goes on showing the load's target. */
-  #dropPendingUrl(): void {
-    if (this.url !== "") this.#pendingUrl = undefined;
   }
 
   #announce(url: string, isSameDocument: boolean): void {
@@ -307,7 +290,6 @@ export class Navigation {
     const address = fromBrowserUrl(url);
     this.#attempts.set(frameId, { frameId, loaderId, url: address });
     if (this.#wasAnnounced(frameId, address)) return;
-    if (this.#page.frames.isMain(frameId)) this.#dropPendingUrl();
     this.loading.start(frameId);
     const isTraversal = this.#page.frames.isMain(frameId) && navigationType === "historyDifferentDocument";
     if (isTraversal) this.#emitStartAfterBeforeUnload(address);
@@ -341,10 +323,7 @@ export class Navigation {
   #stopLoading(frameId: string): void {
     // The old document stopped while the next one is pending, so the page is still loading.
     const isReplaced = this.#attempts.has(frameId) || this.#announced.length > 0;
-    if (this.#page.frames.isMain(frameId)) {
-      if (isReplaced) return;
-      this.#dropPendingUrl();
-    }
+    if (isReplaced && this.#page.frames.isMain(frameId)) return;
     this.loading.stop(frameId);
   }
 
@@ -352,7 +331,7 @@ export class Navigation {
     return [...this.#attempts.values()].find((attempt) => attempt.loaderId === loaderId);
   }
 
-  /** Records the error for `#commit` to emit with the error page. An aborted load has no error page. */
+  /** Records the error for `#commit` to emit with the error page. An aborted load has no error page and no event. */
   #fail(requestId: string, errorText: string): void {
     const error = parseNetError(errorText);
     const isAborted = error.number === ABORTED.number;
@@ -362,9 +341,7 @@ export class Navigation {
     const attempt = this.#findAttempt(requestId);
     if (!attempt) return;
     attempt.error = error;
-    if (!isAborted) return;
-    this.#attempts.delete(attempt.frameId);
-    this.#emitFailure("did-fail-provisional-load", attempt.frameId, attempt.url, ABORTED);
+    if (isAborted) this.#attempts.delete(attempt.frameId);
   }
 
   #emitFailure(name: string, frameId: string, url: string, error: NetError): void {
@@ -399,7 +376,6 @@ export class Navigation {
 
   #enterDocument(url: string): void {
     this.url = url;
-    this.#pendingUrl = undefined;
     this.#page.appearance.followZoom();
     this.#page.reports.title = "";
     this.#page.reports.reset();
@@ -413,7 +389,6 @@ export class Navigation {
     const isMainFrame = this.#page.frames.isMain(frameId);
     this.#page.frames.move(frame, url);
     if (isMainFrame) this.url = url;
-    if (isMainFrame && this.#pendingUrl === url) this.#pendingUrl = undefined;
     if (!this.#wasAnnounced(frameId, url)) this.#emitStart(frameId, url, true);
     this.#emit("did-navigate-in-page", {}, url, isMainFrame, frame.processId, frame.routingId);
   }

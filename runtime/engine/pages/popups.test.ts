@@ -142,9 +142,7 @@ test("a slow 'will-navigate' listener keeps another origin's frame from showing 
     [frame, "made"],
     [frame, "made"],
   ] as const) {
-    const ended = Promise.race(
-      ["did-fail-provisional-load", "did-navigate"].map((name) => waitFor(page, name)),
-    );
+    const ended = waitFor(page, "did-stop-loading");
     await starter.executeJavaScript(`top.location = ${target}; 0`, true);
     await ended;
     assert.equal(await page.executeJavaScript("location.pathname"), "/framing");

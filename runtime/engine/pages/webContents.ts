@@ -99,7 +99,7 @@ export class WebContents extends Base {
   }
 
   getURL(): string {
-    return this.#live.navigation.visibleUrl;
+    return this.#live.navigation.url;
   }
 
   /** Returns the URL if the document has no title. */

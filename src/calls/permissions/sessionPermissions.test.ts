@@ -72,12 +72,6 @@ const SITUATIONS: [string, (setting: Setting) => unknown, details: object, grant
     ["fullscreen"],
   ],
   ["outside its workspace", ({ page }) => Object.assign(page, { url: THERE }), {}, []],
-  [
-    "outside its workspace, which it is about to load",
-    ({ page }) => Object.assign(page, { url: THERE, pendingUrl: HERE }),
-    {},
-    [],
-  ],
 ];
 
 for (const [situation, arrange, given, expected] of SITUATIONS) {

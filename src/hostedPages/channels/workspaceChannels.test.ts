@@ -87,8 +87,6 @@ test("a request that needs a gesture is refused for any other reason without spe
     "another tab is active": (_page, t) => new TestPage(t, "other").show(),
     "the page shows another site": (page) =>
       Object.assign(page, { url: "https://evil.example/update-required" }),
-    "another site's page runs while the workspace loads": (page) =>
-      Object.assign(page, { url: "https://evil.example/sign-in", pendingUrl: `${HERE}update-required` }),
     "the window is not in front": () => Object.assign(root, { isForeground: false }),
   };
   for (const [obstacle, arrange] of Object.entries(obstacles)) {

@@ -30,12 +30,10 @@ registerRootWindow(
 );
 
 class RecorderPage extends TestPage {
-  isLoading = false;
   /** Called when the page is asked to open its recorder. */
   onAsked = () => {};
   wasAsked = false;
 
-  override isLoadingMainFrame = () => this.isLoading;
   send(channel: string): void {
     assert.equal(channel, "clip-recorder/open");
     this.wasAsked = true;

@@ -135,6 +135,13 @@ test("a link to the meeting that the user is in leads back to its tab, which may
   }
 });
 
+test("a second click on a link with a token leads to the tab that is still loading it", async (t) => {
+  const route = setUp(t);
+  const url = `${HERE}invitation?token=secret`;
+  Object.assign(new TestPage(t, "new"), { url: "" }).startLoad(url);
+  assert.deepEqual(await route(url, IN_TAB), [...SELECTS, [HERE, url, { existingTabId: "new" }]]);
+});
+
 test("navigates a home tab with unsaved work only if confirmed and its URL is unchanged", async (t) => {
   const route = setUp(t);
   const home = Object.assign(new TestPage(t), { work: "unsaved" as const });

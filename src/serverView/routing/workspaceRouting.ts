@@ -27,6 +27,7 @@ import {
 } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";
+import { getTargetUrl } from "../../workspaceContents/documentLifetimes.ts";
 import {
   isServerWebContentsInMeeting,
   isServerWebContentsOccupied,
@@ -177,7 +178,7 @@ export function findMeetingTab(serverReference: string, link: string): string | 
 function findTabShowing(url: string, { serverUrl, serverReference }: Route): string | undefined {
   const loaded = listWebContentsByServerReference(serverReference).map((page) => ({
     tabId: getTabIdByWebContentsId(page.id),
-    url: page.getURL(),
+    url: getTargetUrl(page),
   }));
   const discarded = [...discardedPages.values()].filter(({ serverId }) => serverId === serverReference);
   return [...loaded, ...discarded].find(

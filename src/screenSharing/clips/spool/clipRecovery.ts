@@ -73,8 +73,7 @@ export class ClipRecovery {
     const url = new URL(workspacePaths.clipRecorder, server.url).href;
     const tab = focusWorkspaceTarget(getServerId(server), url);
     const page = tab && getServerTabContents(tab);
-    // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself. Not
-    // `getURL()`: while the recorder is still loading, a reload would bring back the previous document.
+    // A tab that already shows the recorder, for example for an earlier clip, is not loaded again by itself.
     if (!page || !this.#donePages.get(page)?.()) return;
     const shownUrl = withServerOrigin(server.url, getDocumentUrl(page));
     if (areUrlsEquivalent(shownUrl, url)) await reloadView(tab, await getRootWindow());

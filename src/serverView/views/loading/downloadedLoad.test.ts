@@ -36,7 +36,7 @@ test("does not repeat an initial load that becomes a download", async () => {
   ] as const) {
     const page = mount({ tabId, url: target });
     replaceDownloadedLoad(page.contents);
-    page.failBeforeCommit(-3);
+    page.cancelLoad();
     await settle();
     if (calls.length > 1) page.finishLoad(SERVER_URL);
     await advanceTime(MINUTE);

@@ -75,7 +75,7 @@ test("loads a page again that hung before its first load committed", async () =>
   page.emit("unresponsive");
   await answer("Reload");
   page.emit("render-process-gone", { reason: "killed", exitCode: 1 });
-  page.failBeforeCommit(-2);
+  page.cancelLoad();
   await advanceTime(MS_PER_MINUTE);
   assert.deepEqual(page.calls, [`load ${SERVER_URL}`, "crash", `load ${SERVER_URL}`]);
 });

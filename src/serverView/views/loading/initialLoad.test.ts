@@ -28,7 +28,7 @@ test("retries a failing initial load four times with backoff, then reports it", 
     "error page": [(page) => page.fail(-2), "reload", failed],
     "a VPN connects": [(page) => page.fail(-21), "reload", changed],
     "the computer sleeps": [(page) => page.fail(-331), "reload", suspended],
-    "nothing to reload": [(page) => page.failBeforeCommit(-2), LOAD, failed],
+    "nothing to reload": [(page) => page.cancelLoad(), LOAD, failed],
     "aborted midway": [(page) => page.abortAfterCommit(), "reload", { code: "ERR_ABORTED", errno: -3 }],
   };
   for (const [tabId, [fail, retry, error]] of Object.entries(cases)) {
@@ -127,7 +127,7 @@ test("stops retrying after a success, an unmount or a navigation to another URL"
 test("reports the failure when the retries are abandoned after a generic error", async () => {
   const cases: Record<string, (page: TestViewPage) => void> = {
     "the other load fails too": (page) => page.fail(-2),
-    "the other load is aborted": (page) => page.failBeforeCommit(-3),
+    "the other load is aborted": (page) => page.cancelLoad(),
   };
   for (const [tabId, end] of Object.entries(cases)) {
     for (const wait of [0, 600]) {
@@ -152,7 +152,7 @@ test("reports the failure when the retries are abandoned after a generic error",
 test("reports an abort without retrying when the initial load was replaced by an aborted one", async () => {
   const page = mount();
   page.startNavigation(`${SERVER_URL}export`);
-  page.failBeforeCommit(-3);
+  page.cancelLoad();
   await advanceTime(MINUTE);
   const { event, data } = takeEvents().at(-1)!;
   assert.deepEqual(
@@ -188,7 +188,7 @@ test("does not retry a refused redirect, and a reload then restarts the initial 
     endInitialLoadRecoveryForRefusedRedirect(page.contents, { reportFailure });
     const reports = takeEvents().map(({ data }) => data);
     assert.deepEqual(reports, reportFailure ? [{ code: "ERR_BLOCKED_BY_CLIENT", errno: -20 }] : []);
-    page.failBeforeCommit(-2);
+    page.cancelLoad();
     await advanceTime(MINUTE);
     assert.deepEqual(page.calls.splice(0), [`load ${url}`]);
     reloadServerWebContentsView(tab());
