@@ -180,6 +180,24 @@ test("a used tab that shows a gateway's error page reloads without asking about 
   await shownPage(NAMES[2]!);
 });
 
+test("a form is not sent again if its answer breaks off", async (t) => {
+  const page = await shownPage(NAMES[2]!);
+  t.after(service.injectFault({ path: "/orders", times: 1 }, { kind: "truncate" }));
+  await page.evaluate(`{
+    const form = Object.assign(document.createElement("form"), { method: "post", action: "/orders" });
+    document.body.append(form);
+    setTimeout(() => form.submit());
+  }`);
+  await window.waitFor(`document.querySelector(".notice button")?.innerText === "Reload"`);
+  await window.click(".notice button");
+  await window.waitFor(`!document.querySelector(".notice")`);
+  const orders = service.requests.filter(({ url }) => url.endsWith("/orders"));
+  assert.deepEqual(
+    orders.map(({ method }) => method),
+    ["POST", "GET"],
+  );
+});
+
 test("workspaces can be reordered by dragging, and the order survives a restart", async () => {
   const [first, , third] = await readServers(window);
   await window.drag(".side-bar li:first-child button", ".side-bar li:last-child button");

@@ -4,6 +4,7 @@ import { PAGE_LEAVING_CHANNEL } from "../ipc/pageLeaving.shared.ts";
 import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
+import { notePageLeaving } from "../workspaceContents/documentLifetimes.ts";
 import {
   isLeavingAgreed,
   type LeavingAttempt,
@@ -34,6 +35,7 @@ export function askBeforeLosingWork(contents: WebContents, divertIfForeign: (url
     (_event, url) => {
       withdrawAgreementToLeave(contents);
       takeLeavingAttempt(contents);
+      notePageLeaving(contents, url === null);
       if (url) noteLeavingAttempt(contents, describeOwnAttempt(contents, url));
     },
     ({ senderFrame }) => isMainFrame(senderFrame, contents),

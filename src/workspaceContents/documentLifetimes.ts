@@ -42,14 +42,24 @@ export function onMainFrameDocumentCommitted(
 
 const latestDocuments = new WeakMap<WebContents, DocumentKind>();
 const loadTargets = new WeakMap<WebContents, string>();
+/** Pages that have sent a form whose load has not started yet. */
+const formSenders = new WeakSet<WebContents>();
+/** Pages whose latest load sends a form. */
+const formLoaders = new WeakSet<WebContents>();
 
-/** Must be called before the page's first load, for the four functions below. */
+/** Must be called before the page's first load, for the functions below. */
 export function trackDocuments(contents: WebContents): Undo {
   const page = listenTo(contents);
   const endLoad = () => void loadTargets.delete(contents);
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
-    if (isMainFrame && !isSameDocument) loadTargets.set(contents, url);
+    if (!isMainFrame || isSameDocument) return;
+    loadTargets.set(contents, url);
+    formLoaders.delete(contents);
+    if (formSenders.delete(contents)) formLoaders.add(contents);
   });
+  page.on("will-prevent-unload", () => formSenders.delete(contents));
+  // The form has arrived, and the page that follows is loaded with GET.
+  page.on("did-redirect-navigation", ({ isMainFrame }) => isMainFrame && formLoaders.delete(contents));
   page.on("did-navigate", endLoad);
   page.on("did-stop-loading", endLoad);
   const stopTracking = onMainFrameDocumentCommitted(contents, (kind) => latestDocuments.set(contents, kind));
@@ -62,6 +72,17 @@ export function trackDocuments(contents: WebContents): Undo {
  */
 export function getTargetUrl(contents: WebContents): string {
   return loadTargets.get(contents) ?? contents.getURL();
+}
+
+/** Call before each load that the page starts itself. `isForm` is true if it sends a form with POST. */
+export function notePageLeaving(contents: WebContents, isForm: boolean): void {
+  if (isForm) formSenders.add(contents);
+  else formSenders.delete(contents);
+}
+
+/** True if the page was reached by sending a form, which must never be repeated without the user's wish. */
+export function isFormAnswer(contents: WebContents): boolean {
+  return formLoaders.has(contents);
 }
 
 /**

@@ -23,7 +23,7 @@ test("keeps a tab that showed something else, and opens the service worker's cha
     const scripts: string[] = [];
     const executeJavaScript = async (code: string) => void scripts.push(code);
     const webContents = { executeJavaScript, mainFrame: { executeJavaScript } };
-    const entry = { serverId: HERE, tabId: "notes", lastSeenUrl: from, webContents };
+    const entry = { serverId: HERE, serverUrl: HERE, tabId: "notes", lastSeenUrl: from, webContents };
     const requests: unknown[] = [];
     setChatUrlNavigationHandler((...request) => requests.push(request));
     const actions: string[] = [];

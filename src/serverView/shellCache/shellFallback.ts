@@ -2,6 +2,7 @@ import type { WebContents } from "electron";
 import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { isFormAnswer } from "../../workspaceContents/documentLifetimes.ts";
 
 const logger = createLogger("shell-store");
 
@@ -58,7 +59,8 @@ export function watchLoadsForFallback(contents: WebContents, hooks: LoadHooks): 
     failedUrl = rawUrl;
     hasDocument = false;
     const url = tryParseUrl(rawUrl);
-    if (!url || !CONNECTION_ERROR_CODES.has(code) || fallbackReloads >= RELOAD_AFTER_FALLBACK_LIMIT) return;
+    if (!url || !CONNECTION_ERROR_CODES.has(code) || isFormAnswer(contents)) return;
+    if (fallbackReloads >= RELOAD_AFTER_FALLBACK_LIMIT) return;
     fallbackReloads += 1;
     fallBack(url, rawUrl).catch((error) => logger.warn("could not fall back to the shell store", error));
   });

@@ -8,6 +8,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { isFormAnswer } from "../../workspaceContents/documentLifetimes.ts";
 import { handleChatUrlNavigation } from "../routing/chatNavigation.ts";
 import { logger } from "./log.ts";
 import { rememberPageUrl, views, type WorkspaceViewEntry } from "./registry.ts";
@@ -112,7 +113,8 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
     if (!isMainFrame) return;
     if (errorCode !== LOAD_ABORTED) mainFrameLoadFailed = true;
     const failure = { errorCode, errorDescription, validatedURL, isMainFrame };
-    sendToHost(entry, "did-fail-load", { ...failure, loadRecoveryPending: isRecovering() });
+    const retries = { loadRecoveryPending: isRecovering(), isFormAnswer: isFormAnswer(webContents) };
+    sendToHost(entry, "did-fail-load", { ...failure, ...retries });
   });
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame) return;
@@ -143,7 +145,8 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
   });
   page.on("render-process-gone", (_event, { reason, exitCode }) => {
     mainFrameLoadFailed = true;
-    sendToHost(entry, "render-process-gone", { reason, exitCode });
+    const data = { reason, exitCode, isFormAnswer: isFormAnswer(webContents) };
+    sendToHost(entry, "render-process-gone", data);
   });
   return page.stop;
 }

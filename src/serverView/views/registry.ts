@@ -4,6 +4,7 @@ import type { Undo } from "../../lang/undo.shared.ts";
 import { isWorkspaceAuthSurfaceNavigation } from "../../servers/authSurfaces.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
+import { isWorkspaceNavigationUrlAllowed } from "../../servers/workspaceUrls.shared.ts";
 import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
 
 /** One view, from its mount to its unmount. A tab that is mounted again gets another entry. */
@@ -63,9 +64,13 @@ export function findLiveEntryByContentsId(id: number): WorkspaceViewEntry | unde
   return getLiveEntries().find(({ webContentsId }) => webContentsId === id);
 }
 
-/** Ignores the service's sign-in pages: a view must not return to one after the user has signed in. */
+/**
+ * Ignores URLs outside the workspace, such as "about:blank", and the service's sign-in pages: a view must not return
+ * to one after the user has signed in.
+ */
 export function rememberPageUrl(entry: WorkspaceViewEntry, url: string): void {
-  if (!isWorkspaceAuthSurfaceNavigation(url)) entry.lastSeenUrl = url;
+  if (isWorkspaceNavigationUrlAllowed(url, entry.serverUrl) && !isWorkspaceAuthSurfaceNavigation(url))
+    entry.lastSeenUrl = url;
 }
 
 export function isActiveEntry({ key }: WorkspaceViewEntry): boolean {

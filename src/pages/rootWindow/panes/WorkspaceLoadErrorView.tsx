@@ -25,6 +25,8 @@ const TEXTS = {
 
 interface WorkspaceLoadErrorViewProps {
   readonly failureKind: FailureKind | undefined;
+  /** True to leave the reload to the user. */
+  readonly isFormAnswer: boolean;
   readonly isVisible: boolean;
   /** Changes whenever the failed page is loaded again, which this view has not necessarily asked for. */
   readonly retries: number;
@@ -36,7 +38,7 @@ interface WorkspaceLoadErrorViewProps {
  * `MAX_AUTO_RELOADS` times. It stays mounted between failures so that it keeps the attempt count.
  */
 export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
-  const { failureKind, isVisible, retries, onReload } = props;
+  const { failureKind, isFormAnswer, isVisible, retries, onReload } = props;
   const [seconds, setSeconds] = useState(RELOAD_COUNTDOWN_SECONDS);
   const [attempts, setAttempts] = useState(0);
   const [isReloading, setReloading] = useState(false);
@@ -44,7 +46,7 @@ export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
   const button = useRef<HTMLButtonElement>(null);
   const isShown = isVisible && failureKind !== undefined;
   const isExhausted = attempts >= MAX_AUTO_RELOADS;
-  const isCountingDown = isShown && !isExhausted;
+  const isCountingDown = isShown && !isExhausted && !isFormAnswer;
   if (retries !== knownRetries) {
     setKnownRetries(retries);
     setReloading(true);
@@ -94,6 +96,7 @@ export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
 
   if (!isShown) return null;
   const texts = TEXTS[failureKind];
+  const explanation = isExhausted ? texts.exhausted : texts.retrying;
   return (
     <section className="notice">
       <div className="notice-tile">
@@ -101,7 +104,7 @@ export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
       </div>
       <div role="alert">
         <h1>{t(texts.title)}</h1>
-        <p>{t(isExhausted ? texts.exhausted : texts.retrying)}</p>
+        <p>{t(isFormAnswer ? "loadingError.formSent" : explanation)}</p>
       </div>
       {isReloading ? (
         <p role="status">

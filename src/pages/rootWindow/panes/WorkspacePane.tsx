@@ -57,7 +57,7 @@ export function WorkspacePane(props: WorkspacePaneProps) {
     else reloadTab({ serverId, tabId });
     setMountFailed(false);
   };
-  const canRetry = isFailed && !isAuthChromeActive;
+  const canRetry = isFailed && !isAuthChromeActive && !load.isFormAnswer;
   useOnlineRetry({ serverId, isFailed: canRetry, isSelected: isShown, onRetry: retry });
 
   return (
@@ -66,6 +66,7 @@ export function WorkspacePane(props: WorkspacePaneProps) {
       <WorkspaceLoadErrorView
         key={load.finishedLoads}
         failureKind={failure}
+        isFormAnswer={load.isFormAnswer}
         isVisible={isShown}
         retries={load.retries}
         onReload={retry}

@@ -11,13 +11,20 @@ export type FailureKind = "load" | "crash";
 export interface LoadState {
   readonly isLoading: boolean;
   readonly failure?: FailureKind;
+  /** True if the failed page was reached by sending a form. Only the user may retry it. */
+  readonly isFormAnswer: boolean;
   /** Counts 'did-finish-load' events. Each one resets the error view's automatic retries. */
   readonly finishedLoads: number;
   /** Counts the loads that began while the error view was shown, also by the Reload command. */
   readonly retries: number;
 }
 
-export const INITIAL_LOAD_STATE: LoadState = { isLoading: true, finishedLoads: 0, retries: 0 };
+export const INITIAL_LOAD_STATE: LoadState = {
+  isLoading: true,
+  isFormAnswer: false,
+  finishedLoads: 0,
+  retries: 0,
+};
 
 /**
  * An aborted load counts as finished rather than failed. An error that the main process will retry is
@@ -31,6 +38,7 @@ function classifyLoadFailure(data: WorkspaceViewEvent["data"]): "ignore" | "fail
 
 export function reduceLoadState(state: LoadState, { tabId, event, data }: WorkspaceViewEvent): LoadState {
   const settle = (failure: FailureKind | undefined) => ({ ...state, isLoading: false, failure });
+  const fail = (failure: FailureKind) => ({ ...settle(failure), isFormAnswer: data.isFormAnswer === true });
   switch (event) {
     case "did-start-navigation":
       if (data.isMainFrame === false || data.isSameDocument === true) return state;
@@ -49,13 +57,14 @@ export function reduceLoadState(state: LoadState, { tabId, event, data }: Worksp
       return settle(state.failure);
     case "did-fail-load": {
       const outcome = classifyLoadFailure(data);
-      return outcome === "ignore" ? state : settle(outcome === "failed" ? "load" : state.failure);
+      if (outcome === "failed") return fail("load");
+      return outcome === "ignore" ? state : settle(state.failure);
     }
     case "load-retry-exhausted":
-      return settle("load");
+      return fail("load");
     // Also sent when the view was destroyed and not recreated. A reload then creates a new one.
     case "render-process-gone":
-      return settle("crash");
+      return fail("crash");
     case "discarded":
       return { ...state, isLoading: true, failure: undefined };
     default:

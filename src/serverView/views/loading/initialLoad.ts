@@ -9,7 +9,7 @@ import { listenTo } from "../../../lang/listenTo.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
-import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
+import { isFormAnswer } from "../../../workspaceContents/documentLifetimes.ts";
 import { reportNavigationRejectedToHost, sendToHost } from "../events.ts";
 import { logger } from "../log.ts";
 import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
@@ -62,6 +62,11 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
 
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame || isSameDocument) return;
+    // The user is already working in the page.
+    if (isFormAnswer(entry.webContents)) {
+      recovery.stop();
+      return;
+    }
     recovery.latestMainFrameNavigationUrl = url;
     recovery.hasMainFrameLoadFailed = false;
     clearTimeout(recovery.answerTimer);
@@ -151,15 +156,8 @@ function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): voi
   }
   recovery.reloadCount += 1;
   const reloadsLeft = MAX_RECOVERY_RELOADS - recovery.reloadCount;
-  logger.warn("[wcv] retrying initial load with reload", { key: entry.key, url, reloadsLeft, ...error });
-  try {
-    // A load that never committed leaves nothing to reload.
-    if (hasCommittedDocument(entry.webContents)) entry.webContents.reload();
-    else loadTarget(recovery);
-  } catch (failure) {
-    logger.warn("WebContents reload failed", failure);
-    scheduleRecoveryReload(recovery, {});
-  }
+  logger.warn("[wcv] retrying initial load", { key: entry.key, url, reloadsLeft, ...error });
+  loadTarget(recovery);
 }
 
 /** Stops retrying because the page has since navigated to another URL. */

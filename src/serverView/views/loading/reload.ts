@@ -1,6 +1,8 @@
 import type { WebContents } from "electron";
+import type { WorkspaceViewEventName } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { isWorkspaceAuthSurfaceNavigation } from "../../../servers/authSurfaces.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
+import { isWorkspaceNavigationUrlAllowed } from "../../../servers/workspaceUrls.shared.ts";
 import { hasCommittedDocument, isBlank } from "../../../workspaceContents/documentLifetimes.ts";
 import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import {
@@ -22,6 +24,12 @@ import {
   recoverBlockedUnexpectedlyDestroyedView,
   recoverUnexpectedlyDestroyedServerViews,
 } from "./unexpectedDestroy.ts";
+
+const FAILED_OUTCOMES: readonly (WorkspaceViewEventName | undefined)[] = [
+  "did-fail-load",
+  "load-retry-exhausted",
+  "render-process-gone",
+];
 
 interface ReloadOptions {
   readonly ignoreCache?: boolean;
@@ -76,12 +84,19 @@ export function reloadFailedWorkspace(serverReference: string): void {
 }
 
 function reloadWebContents(entry: WorkspaceViewEntry, { ignoreCache }: ReloadOptions): void {
-  const { webContents } = entry;
-  const url = webContents.getURL();
-  if (url) rememberPageUrl(entry, url);
+  const { webContents, serverUrl } = entry;
+  rememberPageUrl(entry, webContents.getURL());
   if (reloadIfRendererHung(webContents)) return;
   // A page that never committed has nothing to reload, so restart the initial load.
-  if (!hasCommittedDocument(webContents)) startInitialLoad(entry);
-  else
-    leaveDocument(webContents, "reload", () => webContents[ignoreCache ? "reloadIgnoringCache" : "reload"]());
+  if (!hasCommittedDocument(webContents)) {
+    startInitialLoad(entry);
+    return;
+  }
+  const hasFailed = FAILED_OUTCOMES.includes(entry.lastOutcome?.event);
+  const isInWorkspace = isWorkspaceNavigationUrlAllowed(webContents.getURL(), serverUrl);
+  leaveDocument(webContents, "reload", () => {
+    // After a failure, a `reload()` would send a form again. Failures reach the root page as forwarded events.
+    if (hasFailed || !isInWorkspace) webContents.loadURL(entry.lastSeenUrl).catch(() => {});
+    else webContents[ignoreCache ? "reloadIgnoringCache" : "reload"]();
+  });
 }
