@@ -40,6 +40,11 @@ export function isWorkspaceAuthSurfaceNavigation(rawUrl: string | null | undefin
   return isUnderPath(rawUrl, WORKSPACE_AUTH_SURFACE_PATHS);
 }
 
+/** True for the page that Zorbel replaces with its own sign-in screen if the workspace is signed out. */
+export function isLoginPage(url: string): boolean {
+  return isUnderPath(url, [authRoutes.login]);
+}
+
 /** True for a page that must open in the browser, because Zorbel replaces it with its own sign-in screen. */
 export function isEmailedAuthPage(url: string): boolean {
   return isUnderPath(url, EMAILED_AUTH_PATHS);

@@ -40,5 +40,10 @@ test("requests wait while the root page is loading, hung or crashed, and reach i
   const waiting = steps.slice(-5).map(([tabUrl]) => tabUrl);
   assert.deepEqual(getWaitingUrls(), waiting);
   mount();
-  assert.deepEqual(sent, waiting);
+  assert.deepEqual(sent.splice(0), waiting);
+
+  webContents.emit("did-navigate");
+  for (let count = 0; count <= 32; count += 1) navigateTab({ serverReference: "here", tabUrl: `${count}` });
+  mount();
+  assert.deepEqual([sent.length, sent[0]], [32, "1"]);
 });

@@ -3,6 +3,7 @@ import { createValidatedIpcListener } from "../../ipc/gate.ts";
 import { ACTIVATE_TAB_BY_URL_CHANNEL, type ActivateTabOptions } from "../../ipc/paneMessages.shared.ts";
 
 const RENDERER_READY_CHANNEL = "root-window/renderer-ready";
+const MAX_WAITING_REQUESTS = 32;
 
 export interface TabNavigationRequest {
   readonly serverReference: string;
@@ -13,7 +14,7 @@ export interface TabNavigationRequest {
 
 /**
  * Asks the root page to navigate a workspace's tab. Requests wait while the page is loading, hung or crashed,
- * because messages that it has not read are lost with its process.
+ * because messages that it has not read are lost with its process. Only the latest are kept.
  */
 export function createTabNavigation() {
   const queue: TabNavigationRequest[] = [];
@@ -62,6 +63,7 @@ export function createTabNavigation() {
     },
     navigateTab(request: TabNavigationRequest): void {
       queue.push(request);
+      if (queue.length > MAX_WAITING_REQUESTS) queue.shift();
       flush();
     },
     /** Returns the URLs that the root page has not received yet. */

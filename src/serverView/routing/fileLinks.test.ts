@@ -41,6 +41,12 @@ test("a file of a regional workspace is downloaded from the host that its page s
   assert.deepEqual(downloads, [`${regional}api/v1/file/report.pdf?file_hash=1`]);
 });
 
+test("keeps the latest 32 waiting links", () => {
+  const { downloadFileLink, getWaitingFileLinks } = createFileLinks();
+  for (let count = 0; count <= 32; count += 1) downloadFileLink(HERE, `${FILE}${count}`);
+  assert.deepEqual([getWaitingFileLinks().length, getWaitingFileLinks()[0]], [32, `${FILE}1`]);
+});
+
 test("a waiting link counts once however often it is clicked, and only for 10 minutes", (t) => {
   t.mock.timers.enable({ apis: ["Date"] });
   const { downloadFileLink, getWaitingFileLinks } = createFileLinks();

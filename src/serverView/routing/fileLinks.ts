@@ -7,6 +7,7 @@ import { getKnownServers } from "../serverReferences.ts";
 
 /** Long enough to sign in, and short enough that the user still expects the save dialog. */
 const FILE_LINK_TTL_MS = 10 * MS_PER_MINUTE;
+const MAX_WAITING_LINKS = 32;
 
 interface FileLink {
   readonly serverId: string;
@@ -44,6 +45,7 @@ export function createFileLinks() {
     /** The caller shows the workspace, which loads one of its pages. */
     downloadFileLink(serverId: string, url: string): void {
       waiting.set(`${serverId} ${url}`, { serverId, url, clickedAt: Date.now() });
+      if (waiting.size > MAX_WAITING_LINKS) waiting.delete(waiting.keys().next().value!);
       startFileDownloads();
     },
     /** Call when a page has loaded. */

@@ -74,6 +74,7 @@ test("opens a workspace URL in a tab and other web URLs in the browser, and refu
       [...SELECTS, [HERE, `${HERE}chats`, { matchingMode: "workspace-chat", targetUrl: room }]],
     ],
     [`${file}?sig=secret`, inBackground, [...SELECTS, [HERE, file, { targetUrl: `${file}?sig=secret` }]]],
+    [`${THERE}login?next=notes`, IN_TAB, SELECTS],
     ["https://elsewhere.example/", IN_TAB, ["browser"]],
     ["file:///etc/passwd", IN_TAB, ["refused"]],
   ] as const) {

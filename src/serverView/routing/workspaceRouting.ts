@@ -5,6 +5,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
 import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
+import { isLoginPage } from "../../servers/authSurfaces.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
 import {
   areUrlsEquivalent,
@@ -88,6 +89,11 @@ export function routeInternalWorkspaceUrl(
   const preferred = isHttpUrl(preferredServerReference) ? undefined : preferredServerReference;
   const serverReference = resolveServerUrlToReference(serverUrl, preferred) ?? serverUrl;
   const route = { window, targetUrl, serverUrl, serverReference, reason };
+  if (isLoginPage(targetUrl)) {
+    // Shows the sign-in screen instead if the workspace is signed out.
+    switchToWorkspace(route);
+    return true;
+  }
   if (isFileDownloadUrl(targetUrl)) {
     switchToWorkspace(route);
     downloadFileLink(serverReference, targetUrl);
