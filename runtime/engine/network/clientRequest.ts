@@ -1,4 +1,4 @@
-import { Readable, Writable } from "node:stream";
+import { PassThrough, Readable, Writable } from "node:stream";
 import type { ReadableStream } from "node:stream/web";
 import type { ClientRequestConstructorOptions } from "electron";
 import { type Session, session } from "../session/session.ts";
@@ -7,12 +7,17 @@ function readAddress({ url, protocol, hostname, port, path }: ClientRequestConst
   return url ?? `${protocol}//${hostname}${port ? `:${port}` : ""}${path ?? "/"}`;
 }
 
-/** Implements `net.request`. Buffers the body, sends the request on `end()` and emits 'response'. */
+/**
+ * Implements `net.request`. Buffers the body and sends the request on `end()`. With `chunkedEncoding`, sends both
+ * from the first write on.
+ */
 export class ClientRequest extends Writable {
   readonly #options: ClientRequestConstructorOptions;
   readonly #headers: Headers;
   readonly #aborting = new AbortController();
   readonly #body: Buffer[] = [];
+  #upload: PassThrough | undefined;
+  chunkedEncoding = false;
 
   constructor(given: ClientRequestConstructorOptions | string) {
     super({ emitClose: false });
@@ -38,12 +43,25 @@ export class ClientRequest extends Writable {
   }
 
   override _write(part: Buffer, _encoding: string, done: () => void): void {
-    this.#body.push(part);
-    done();
+    if (!this.chunkedEncoding) {
+      this.#body.push(part);
+      done();
+      return;
+    }
+    if (!this.#upload) {
+      this.#upload = new PassThrough();
+      this.#start();
+    }
+    this.#upload.write(part, done);
   }
 
   override _final(done: () => void): void {
     done();
+    if (this.#upload) this.#upload.end();
+    else this.#start();
+  }
+
+  #start(): void {
     this.#send()
       .catch((error) => this.#aborting.signal.aborted || this.emit("error", error))
       .finally(() => this.emit("close"));
@@ -53,10 +71,12 @@ export class ClientRequest extends Writable {
     const { method = "GET", partition = "", useSessionCookies = false } = this.#options;
     const { credentials, redirect, bypassCustomProtocolHandlers } = this.#options;
     const owner = (this.#options.session as unknown as Session) ?? session.fromPartition(partition);
+    const buffered = this.#body.length > 0 ? Buffer.concat(this.#body) : undefined;
     const response = await owner.fetch(readAddress(this.#options), {
       method,
       headers: this.#headers,
-      body: this.#body.length > 0 ? Buffer.concat(this.#body) : undefined,
+      body: this.#upload ? (Readable.toWeb(this.#upload) as ReadableStream<Uint8Array>) : buffered,
+      duplex: "half",
       credentials: credentials ?? (useSessionCookies ? "include" : "omit"),
       bypassCustomProtocolHandlers,
       onRedirect: (...details) => {

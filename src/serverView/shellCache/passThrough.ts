@@ -1,4 +1,5 @@
-import { Readable } from "node:stream";
+import { Readable, type Writable } from "node:stream";
+import type { ReadableStream } from "node:stream/web";
 import { type IncomingMessage, net, type Session } from "electron";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import {
@@ -23,7 +24,6 @@ export async function passThrough(session: Session, request: HandledRequest): Pr
   const isTrusted = mayUseCookies(request.initiatorOrigin, origin);
   if (!isTrusted && getZorbelWorkspaceOriginIdentity(origin)) return Response.error();
 
-  const body = request.body ? Buffer.from(await request.arrayBuffer()) : undefined;
   const outgoing = net.request({
     session,
     url: request.url,
@@ -42,7 +42,17 @@ export async function passThrough(session: Session, request: HandledRequest): Pr
     redirect.resolve(new Response(null, { status, headers: { location } }));
     outgoing.abort();
   });
-  outgoing.end(body);
+  if (request.body) {
+    // Otherwise Electron would keep an upload in memory until its end.
+    outgoing.chunkedEncoding = true;
+    const upload = Readable.fromWeb(request.body as ReadableStream);
+    upload.on("error", (error) => {
+      incoming.reject(error);
+      outgoing.abort();
+    });
+    // Electron's `ClientRequest` is a `Writable`, although its type does not say so.
+    upload.pipe(outgoing as unknown as Writable);
+  } else outgoing.end();
   return Promise.race([redirect.promise, incoming.promise.then(toResponse)]);
 }
 

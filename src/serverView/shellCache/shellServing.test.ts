@@ -109,6 +109,14 @@ test("in disk mode, stored assets and documents are answered and the rest is pas
   }
 });
 
+test("an upload is passed on while it is still arriving", async (t) => {
+  const { addWorkspace, fail } = await startServing(t);
+  await fail();
+  const body = new ReadableStream({ start: (upload) => upload.enqueue(new Uint8Array(8)) });
+  const response = await addWorkspace().load(`${ORIGIN}/upload`, { method: "POST", body, duplex: "half" });
+  assert.equal(await response.text(), "network, include cookies");
+});
+
 test("a request that another site makes gets no cookies, and nothing from a workspace", async (t) => {
   const { addWorkspace, fail } = await startServing(t);
   await fail();
