@@ -104,9 +104,10 @@ function isPalvixWorkspaceServer(server: Server): boolean {
 }
 
 /**
- * Removes the workspaces that a synced account has left, and unlisted ones whose account is unknown. New ones arrive through `PALVIX_ADD_WORKSPACE`. The
- * workspaces of all other accounts stay, with their tabs. If the OS has lost the encryption key, the user has to
- * sign in to each account again, and the first one's sync must not remove the workspaces of the next.
+ * Removes the workspaces that a synced account has left, and unlisted ones whose account is unknown. New ones arrive
+ * through `PALVIX_ADD_WORKSPACE`. The workspaces of all other accounts stay, with their tabs. If the OS has lost the
+ * encryption key, the user has to sign in to each account again, and the first one's sync must not remove the
+ * workspaces of the next.
  */
 function reduceWorkspacesLoaded(
   state: Servers,
