@@ -39,13 +39,9 @@ export class StillTranscribingPrompt {
     );
   }
 
-  get isOpen(): boolean {
-    return this.#manualEndPromptCard !== undefined;
-  }
-
   /** True while the question must not be asked: it is open, or the user has lately chosen to go on. */
   get isResting(): boolean {
-    return this.isOpen || performance.now() < this.#manualEndPromptSnoozedUntil;
+    return this.#manualEndPromptCard !== undefined || performance.now() < this.#manualEndPromptSnoozedUntil;
   }
 
   /** Returns the card that this call has opened. */
