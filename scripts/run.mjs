@@ -2,7 +2,7 @@
 // script in the project's own Node.js. This file is JavaScript because the system's Node.js may be too old to
 // run TypeScript.
 import { spawn } from "node:child_process";
-import { existsSync, statSync, utimesSync } from "node:fs";
+import { existsSync, readFileSync, statSync, utimesSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -21,22 +21,41 @@ const waitForExit = (child) =>
 
 function runNpm(...args) {
   const npm = process.env.npm_execpath;
-  const options = { cwd: root, stdio: ["ignore", "inherit", "inherit"] };
+  const options = { cwd: root, stdio: ["ignore", "ignore", "inherit"] };
   const child = npm?.endsWith("js")
     ? spawn(process.execPath, [npm, ...args], options)
     : spawn("npm", args, { ...options, shell: isWindows });
   return waitForExit(child);
 }
 
+/** Installs all packages, and prints how many percent of them npm has unpacked. */
+async function installFirst() {
+  process.stdout.write("Installing dependencies. This is needed only once, and takes about a minute:");
+  const { packages } = JSON.parse(readFileSync(lockFile, "utf8"));
+  // The optional ones are mostly for other platforms.
+  const files = Object.keys(packages)
+    .filter((folder) => !packages[folder].optional)
+    .map((folder) => path.join(root, folder, "package.json"));
+  let reported = 0;
+  const timer = setInterval(() => {
+    const percent = Math.round((100 * files.filter(existsSync).length) / files.length);
+    if (percent < reported + 5) return;
+    reported = percent;
+    process.stdout.write(` ${percent}%`);
+  }, 1000);
+  const code = await runNpm("ci", "--loglevel=error");
+  clearInterval(timer);
+  console.log();
+  return code;
+}
+
 async function install() {
-  const isFirst = !existsSync(installed);
-  console.log(
-    isFirst ? "Installing dependencies ..." : "package-lock.json changed. Updating dependencies ...",
-  );
-  // `npm ci` deletes an existing node_modules, which another running script may be using.
-  const code = await (isFirst
-    ? runNpm("ci", "--loglevel=error")
-    : runNpm("install", "--no-save", "--loglevel=error"));
+  let code;
+  if (existsSync(installed)) {
+    console.log("package-lock.json changed. Updating dependencies ...");
+    // `npm ci` deletes an existing node_modules, which another running script may be using.
+    code = await runNpm("install", "--no-save", "--loglevel=error");
+  } else code = await installFirst();
   if (code !== 0) throw new Error("npm could not install the dependencies. See its output above.");
   const now = new Date();
   utimesSync(installed, now, now);

@@ -1,9 +1,9 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, openSync, readFileSync, rmSync, writeSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import manifest from "../package.json" with { type: "json" };
-import { type Run, startRun } from "../runtime/automation/run.ts";
+import { startRun } from "../runtime/automation/run.ts";
 import { findAddress } from "../runtime/automation/runningApplications.ts";
 import { createPlatformProfile, isPlatformName } from "../runtime/settings.ts";
 import { startService } from "../service/service.ts";
@@ -44,6 +44,25 @@ const profile = isPackaged
   ? path.join(developmentFolder, manifest.productName)
   : (process.env.ZORBEL_DEV_USER_DATA ?? path.join(developmentFolder, "profile"));
 
+/** Receives what the application prints. The URL of its windows is in it, so only the user may read it. */
+const logFile = `${path.resolve(profile)}.log`;
+
+/** Returns the URL of an application that already uses the profile on the stand-in. */
+async function findRunningAddress(): Promise<string | undefined> {
+  const address = existsSync(logFile) && findAddress(readFileSync(logFile, "utf8"));
+  if (!address) return undefined;
+  return fetch(address).then(
+    ({ ok }) => (ok ? address : undefined),
+    () => undefined,
+  );
+}
+
+const runningAddress = await findRunningAddress();
+if (runningAddress) {
+  console.log(`Zorbel is already running at ${runningAddress}`);
+  process.exit();
+}
+
 const environment = { ...process.env, ZORBEL_DEV_USER_DATA: profile, ZORBEL_DEV_PLAIN_PAGES: "{}" };
 const simulated = (hasPlatform && "--platform") || (isPackaged && "--packaged");
 const electron = simulated ? { reason: `only the stand-in can simulate ${simulated}` } : await findElectron();
@@ -60,16 +79,6 @@ async function seedNewProfile(): Promise<void> {
   execFileSync(process.execPath, ["--import", register, seedProfile, profile], {
     input: JSON.stringify(await service.signIn(MARA.userHash)),
     stdio: ["pipe", "inherit", "inherit"],
-  });
-}
-
-/** Prints the URL of the windows again once they are ready: by then, the log has scrolled it away. */
-function repeatAddress(run: Run): void {
-  const { stdout } = run.process;
-  stdout?.on("data", function check() {
-    if (!run.output.includes("initialization completed")) return;
-    stdout.off("data", check);
-    console.log(`\nZorbel is ready at ${findAddress(run.output)}\n`);
   });
 }
 
@@ -91,9 +100,15 @@ async function startOnStandIn(network: Network): Promise<StartedApplication> {
     },
     { ...environment, ...packaged?.environment },
   );
-  run.process.stdout?.pipe(process.stdout);
-  run.process.stderr?.pipe(process.stderr);
-  repeatAddress(run);
+  let shownAddress: string | undefined;
+  run.process.stderr!.on("data", (text) => writeSync(log, text));
+  run.process.stdout!.on("data", (text) => {
+    writeSync(log, text);
+    const address = findAddress(run.output);
+    if (!address || address === shownAddress) return;
+    shownAddress = address;
+    console.log(`\nOpen this URL to see and use Zorbel:\n\n  ${address}\n`);
+  });
   return run;
 }
 
@@ -106,6 +121,7 @@ function chooseRuntime(): (network: Network) => Promise<StartedApplication> {
         environment,
         appPath,
         arguments: ownArguments,
+        log,
       });
   }
   const missingBrowser = ensureChromium();
@@ -126,6 +142,7 @@ const service = await startService({ recordsFile: `${path.resolve(profile)}.serv
 const packaged = isPackaged
   ? preparePackagedRun(developmentFolder, appPath, platform, service.updates)
   : undefined;
+console.log("Building Zorbel ...");
 try {
   await build(buildOptions);
 } catch (failure) {
@@ -138,6 +155,9 @@ await service.shell.publish(`local-${Date.now()}`);
 await seedNewProfile();
 if (startsOnElectron) environment.ZORBEL_DEV_PLAIN_PAGES = JSON.stringify(await service.servePlainPages());
 
+const log = openSync(logFile, "w", 0o600);
+const shownLogFile = path.relative(process.cwd(), logFile);
+console.log(`Starting Zorbel. Its log is in ${shownLogFile}`);
 let application: StartedApplication;
 let isRestarting = false;
 let isQuitting = false;
@@ -147,6 +167,7 @@ async function run(): Promise<void> {
   application = await startApplication(service.network);
   application.exit.then(async ({ code }) => {
     if ((isRestarting || packaged?.finishUpdate()) && !isQuitting) return run();
+    if (code !== 0 && !isQuitting) console.error(`Zorbel exited with an error. See ${shownLogFile}`);
     application.end();
     await service.stop();
     process.exit(code ?? 1);

@@ -1,13 +1,12 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { connectAutomation } from "../runtime/automation/client.ts";
-import { findAddress } from "../runtime/automation/runningApplications.ts";
 import { sleep } from "../src/lang/time.shared.ts";
 import { watchProcesses } from "./support/processes.ts";
 
@@ -29,9 +28,9 @@ function npmStart(context: TestContext, { onElectron = false }, ...args: string[
   writeFileSync(join(folder, "electron"), `#!/bin/sh\nexec "${fake.join('" "')}" "$@"\n`, { mode: 0o755 });
   const { DISPLAY: _, WAYLAND_DISPLAY: __, ...environment } = process.env;
   const electron = { DISPLAY: ":0", ELECTRON_OVERRIDE_DIST_PATH: folder, ELECTRON_RUN_AS_NODE: "1" };
-  const start = spawn("node", [inRepository("scripts/run.mjs"), "startLocally", ...args], {
-    env: { ...environment, ...(onElectron && electron), ZORBEL_DEV_USER_DATA: profile },
-  });
+  const command = [inRepository("scripts/run.mjs"), "startLocally", ...args];
+  const env = { ...environment, ...(onElectron && electron), ZORBEL_DEV_USER_DATA: profile };
+  const start = spawn("node", command, { env });
   context.after(() => {
     start.kill("SIGKILL");
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -48,12 +47,22 @@ function npmStart(context: TestContext, { onElectron = false }, ...args: string[
       await sleep(50);
     }
   }
-  return { start, profile, waitFor };
+  return {
+    start,
+    profile,
+    waitFor,
+    readLog: () => readFileSync(`${profile}.log`, { encoding: "utf8", flag: "a+" }),
+    startAgain: () => execFileSync("node", command, { env, encoding: "utf8" }),
+  };
 }
 
-test("the first npm start shows workspaces, and Ctrl+C leaves no process", { skip }, async (context) => {
-  const { start, profile, waitFor } = npmStart(context, {}, "--platform", "darwin");
-  const { automation, close } = await connectAutomation(await waitFor(findAddress));
+test("the first npm start shows workspaces, a second one says where, and Ctrl+C leaves no process", {
+  skip,
+}, async (context) => {
+  const { start, profile, waitFor, startAgain } = npmStart(context, {}, "--platform", "darwin");
+  const address = await waitFor((output) => /http:\S+(?=\n)/.exec(output)?.[0]);
+  assert.equal(startAgain(), `Zorbel is already running at ${address}\n`);
+  const { automation, close } = await connectAutomation(address);
   const pages = await waitFor(async () => {
     const open = await automation.pages.list();
     return open.some(({ title }) => /Inbox.*Larkspur Studio$/.test(title)) ? open : undefined;
@@ -73,9 +82,9 @@ test("on Electron, a relaunch keeps the service and the switches, and Ctrl+C qui
   skip,
 }, async (context) => {
   const link = "ai.palvix.desktop://open";
-  const { start, waitFor } = npmStart(context, { onElectron: true }, link, "--relaunch");
-  const [first, second] = await waitFor((output) => {
-    const starts = [...output.matchAll(/^started (.*)$/gm)].map(([, json]) => JSON.parse(json!));
+  const { start, waitFor, readLog } = npmStart(context, { onElectron: true }, link, "--relaunch");
+  const [first, second] = await waitFor(() => {
+    const starts = [...readLog().matchAll(/^started (.*)$/gm)].map(([, json]) => JSON.parse(json!));
     return starts.length === 2 ? starts : undefined;
   });
   const switches: string[] = first.given.slice(0, -2);
@@ -86,12 +95,12 @@ test("on Electron, a relaunch keeps the service and the switches, and Ctrl+C qui
 
   start.kill("SIGINT");
   assert.deepEqual(await once(start, "close"), [0, null]);
-  await waitFor((output) => output.includes("quit in order"));
+  assert.match(readLog(), /quit in order/);
 });
 
 test("Electron ends when npm start is killed", { skip }, async (context) => {
-  const { start, profile, waitFor } = npmStart(context, { onElectron: true });
-  await waitFor((output) => output.includes("started"));
+  const { start, profile, waitFor, readLog } = npmStart(context, { onElectron: true });
+  await waitFor(() => readLog().includes("started"));
   const waitForProcessesToEnd = watchProcesses(profile);
   start.kill("SIGKILL");
   await waitForProcessesToEnd();

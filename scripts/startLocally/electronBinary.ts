@@ -98,6 +98,8 @@ interface ElectronOptions {
   readonly network: Network;
   readonly environment: NodeJS.ProcessEnv;
   readonly arguments: readonly string[];
+  /** A file descriptor that receives what the application prints. */
+  readonly log: number;
 }
 
 /** Starts an application that includes followStarter.ts. `exit` resolves when it exits without a relaunch. */
@@ -135,12 +137,10 @@ export async function startOnElectron(
     const switchesFirst = given.toSorted((a, b) => Number(b.startsWith("-")) - Number(a.startsWith("-")));
     const child = spawn(program, [appPath, ...switches, ...switchesFirst], {
       env: { ...environment, ZORBEL_DEV_STARTER: JSON.stringify(link), ELECTRON_NO_ATTACH_CONSOLE: "1" },
-      stdio: ["ignore", "pipe", "pipe"],
+      stdio: ["ignore", options.log, options.log],
       // Out of the terminal's reach, so that Ctrl+C becomes one orderly quit through `interrupt`.
       detached: true,
     });
-    child.stdout.pipe(process.stdout);
-    child.stderr.pipe(process.stderr);
     kill = () => child.kill("SIGKILL");
     const [code] = await once(child, "exit");
     if (isQuitWanted || !existsSync(link.relaunchFile)) return { code };
