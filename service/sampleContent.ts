@@ -45,6 +45,8 @@ export interface WorkspaceContents extends SampleContents {
   readonly meetings: readonly TranscribedMeeting[];
   /** The newest is first. */
   readonly clips: readonly SavedClip[];
+  /** Who called in which meeting. */
+  readonly callers: Readonly<Record<string, string>>;
 }
 
 export interface SampleContents {

@@ -5,6 +5,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { PALVIX_CLIENT_ID } from "../src/palvixProtocol/clientRegistration.shared.ts";
 import { DEVELOPMENT_ROOT } from "../src/palvixProtocol/serviceHostNames.shared.ts";
 import type { Fault } from "./faults.ts";
+import { getSampleContents } from "./sampleContent.ts";
 import { type Service, startService } from "./service.ts";
 import { API_PATHS } from "./sites.ts";
 import { MARA } from "./users.ts";
@@ -60,6 +61,17 @@ test("serves a workspace's page and assets over a self-signed certificate that c
   }
   await assert.rejects(get("/login", { ca: undefined }), /self-signed certificate/);
   assert.equal(service.requests[0]?.url, `https://${host}/login`);
+});
+
+test("serves each outside page that the sample content links to", async () => {
+  const content = JSON.stringify(WORKSPACES.map((one) => getSampleContents(one, MARA.name)));
+  const outside = new Set(content.match(/https:\/\/www\.[^)]+/g));
+  assert.equal(outside.size, 2);
+  for (const url of outside) {
+    const { hostname, pathname } = new URL(url);
+    assert.ok(hostname in service.network.hosts, hostname);
+    assert.equal((await get(pathname, { headers: { host: hostname } })).status, 200, url);
+  }
 });
 
 test("a fault affects only its host and path, and only until it is removed", async () => {

@@ -16,7 +16,7 @@ import type { Meetings } from "./meetings/meetings.ts";
 import { createTranscriptionSocket, type TranscriptionControls } from "./meetings/transcriptionSocket.ts";
 import type { Member } from "./notifier/member.ts";
 import { createNotifierSocket, type NotifierControls } from "./notifier/notifierSocket.ts";
-import { FOREIGN_HOST } from "./pages/playground/addresses.ts";
+import { ARTICLE_HOST, FOREIGN_HOST } from "./pages/playground/addresses.ts";
 import { type PlainPages, servePlainPages } from "./plainPages.ts";
 import { createPlayground } from "./playground/playgroundRoutes.ts";
 import { createRouteFinder } from "./routes.ts";
@@ -29,7 +29,7 @@ import { MARA } from "./users.ts";
 import { createPageSocket } from "./web/memberApi.ts";
 import { createUpgradeListener } from "./webSockets.ts";
 
-const HOST_PATTERNS = [...SERVED_HOST_PATTERNS, FOREIGN_HOST];
+const HOST_PATTERNS = [...SERVED_HOST_PATTERNS, FOREIGN_HOST, ARTICLE_HOST];
 
 interface SignInOptions {
   /** Defaults to the development root. */

@@ -39,7 +39,9 @@ async function leave(): Promise<void> {
   setInMeeting(false);
 }
 
-export function showCall({ me }: WorkspaceContents): View {
+export function showCall({ me, callers }: WorkspaceContents): View {
+  const [, , hash = ""] = location.pathname.split("/");
+  const caller = callers[hash];
   const isVideo = getKind() === "video";
   if (state === undefined) void join(isVideo);
   const title = isVideo ? "Video call" : "Voice call";
@@ -50,7 +52,12 @@ export function showCall({ me }: WorkspaceContents): View {
     element(
       "section",
       { class: "card" },
-      element("ul", { class: "stage" }, element("li", { class: "me" }, avatar(me.name), "You")),
+      element(
+        "ul",
+        { class: "stage" },
+        caller && element("li", {}, avatar(caller), caller),
+        element("li", { class: "me" }, avatar(me.name), "You"),
+      ),
       element(
         "footer",
         {},

@@ -12,7 +12,7 @@ let transcribedHash: string | null = null;
 let result = "";
 
 /** False on Linux, where the application has no channels for transcription. */
-const canTranscribe = () => window.Zorbel?.capabilities.includes("meeting-transcription-v1") ?? false;
+export const canTranscribe = () => window.Zorbel?.capabilities.includes("meeting-transcription-v1") ?? false;
 
 /** Returns the meeting of a "/meetings/<hash>" URL. A live call has a page of its own. */
 export function findTranscript({ meetings }: WorkspaceContents): TranscribedMeeting | undefined {

@@ -1,4 +1,5 @@
 import {
+  ARTICLE_HOST,
   BEGIN_INTEGRATION_PATH,
   EXPORT_PATH,
   FILE_PATH,
@@ -10,6 +11,7 @@ import {
   REDIRECT_PATH,
   WORKER_PATH,
 } from "../pages/playground/addresses.ts";
+import { serveArticle } from "./articles.ts";
 import { serveForeignSite } from "./foreignSite.ts";
 import { CALLBACK_BINDING_PATH, createIntegrationBinding } from "./integrationBinding.ts";
 import { createPlainPage, redirectTo } from "./plainPage.ts";
@@ -33,6 +35,7 @@ export function createPlayground(): (request: Request) => Promise<Response | und
   return async (request) => {
     const url = new URL(request.url);
     if (url.hostname === FOREIGN_HOST) return serveForeignSite(url);
+    if (url.hostname === ARTICLE_HOST) return serveArticle(url);
     if (url.pathname.startsWith(FILE_PATH)) return findSampleFile(url.pathname.slice(FILE_PATH.length));
     switch (url.pathname) {
       case POPUP_PATH:

@@ -49,6 +49,8 @@ test("a user can send events to any workspace of their own, and answers calls in
   const { meeting_hash } = larkspur.calls.ring();
   const page = openSocket("wss://larkspur.palvix.test/ws/page", "palvix-page-v1", session);
   assert.equal((await page.receive()).data.meeting_hash, meeting_hash);
-  await request("answer", { meeting_hash, outcome: "declined" });
+  await request("answer", { meeting_hash, outcome: "accepted" });
   assert.equal(larkspur.calls.findRinging(), undefined);
+  const { callers } = (await request<WorkspaceContents>("contents")).data;
+  assert.equal(callers[meeting_hash], "Ines Okafor", "the call's page shows the caller");
 });

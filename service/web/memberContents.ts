@@ -10,7 +10,7 @@ const formatTime = (date: string) =>
 
 /** Returns what a workspace's page shows a member: the sample content, and what the member has received since. */
 export function getMemberContents({ meetings, clips }: Authority, member: Member): WorkspaceContents {
-  const { workspace, user, rooms, messages, items } = member;
+  const { workspace, user, rooms, messages, items, calls } = member;
   const sample = getSampleContents(workspace, user.name);
   const unread = new Set(
     items.filter((item) => !item.is_read).map((item) => item.desktop_notification?.redirect_url),
@@ -34,6 +34,12 @@ export function getMemberContents({ meetings, clips }: Authority, member: Member
     clips: clips
       .list(workspace.label)
       .map(({ id, by, recordedAt, durationMs }) => ({ id, by, recordedAt, durationMs })),
+    callers: Object.fromEntries(
+      calls.all.map(({ meeting_hash, user: caller }) => [
+        meeting_hash,
+        `${caller.first_name} ${caller.last_name}`,
+      ]),
+    ),
     inbox: [...received.toReversed(), ...sample.inbox].map((mail) => ({
       ...mail,
       unread: unread.has(`/inbox/${mail.id}`),

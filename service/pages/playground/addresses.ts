@@ -3,6 +3,8 @@
 /** A site that does not belong to Palvix. */
 export const FOREIGN_HOST = "elsewhere.example";
 export const FOREIGN_ORIGIN = `https://${FOREIGN_HOST}`;
+/** The site that the sample messages and documents link to. */
+export const ARTICLE_HOST = "www.example.org";
 
 export const POPUP_PATH = "/playground/popup";
 export const OAUTH_POPUP_PATH = "/playground/oauth/authorize";

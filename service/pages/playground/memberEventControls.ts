@@ -1,5 +1,6 @@
 import { element } from "../element.ts";
 import { post } from "../serviceApi.ts";
+import { canTranscribe } from "../transcript.ts";
 import { showResult } from "./controls.ts";
 
 /* Controls with which users send themselves a message or a call, as if it came from someone else. */
@@ -14,7 +15,7 @@ const EVENTS = [
   ["video", "A video call", "Rings for 45 seconds"],
   ["invitation", "An invitation to a meeting", "A card without a tone"],
   ["hang-up", "The caller gives up", "The card goes"],
-  ["calendar", "A scheduled Zoom call", "It starts in a minute: a card offers to transcribe it"],
+  ["calendar", "A scheduled Zoom call", "Within five minutes, a card offers to transcribe it"],
 ] as const;
 
 export function showEvents(workspaces: readonly { label: string; name: string }[]): HTMLElement[] {
@@ -48,6 +49,10 @@ export function showEvents(workspaces: readonly { label: string; name: string }[
 
   return [
     element("h2", {}, "Send yourself something in ", target),
-    element("ul", { class: "card" }, ...EVENTS.map(row)),
+    element(
+      "ul",
+      { class: "card" },
+      ...EVENTS.filter(([event]) => event !== "calendar" || canTranscribe()).map(row),
+    ),
   ];
 }
