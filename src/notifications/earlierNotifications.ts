@@ -1,6 +1,5 @@
 import { access } from "node:fs/promises";
 import { Notification, shell } from "electron";
-import { preserveLaunchIntentDuringQuit } from "../lifecycle/launchDuringQuit.ts";
 import { createLogger } from "../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
 import { findServerById } from "../servers/serverIdentity.shared.ts";
@@ -8,11 +7,7 @@ import { isChatTabUrl } from "../servers/tabMatching.shared.ts";
 import { getKnownServers } from "../serverView/serverReferences.ts";
 import { notificationRegistry } from "./notificationRegistry.ts";
 import { resolveToastActivation, type ToastActivation } from "./presentation/toastActivation.ts";
-import {
-  decodeDownloadLaunchArguments,
-  decodeToastLaunchArguments,
-  readMacNotificationLaunch,
-} from "./presentation/toastLaunchArguments.ts";
+import { readMacNotificationLaunch } from "./presentation/toastLaunchArguments.ts";
 import { focusWorkspace, focusWorkspaceChat, focusWorkspaceTarget } from "./presentation/workspaceFocus.ts";
 
 /* Clicks on notifications whose `Notification` object is gone, usually because Zorbel was restarted. */
@@ -28,7 +23,7 @@ async function revealForToastActivation(): Promise<void> {
 }
 
 /** Selects the file in the OS's file manager, or shows Zorbel if the file is gone. */
-async function showDownloadedFile(filePath: string): Promise<void> {
+export async function showDownloadedFile(filePath: string): Promise<void> {
   const exists = await access(filePath).then(
     () => true,
     () => false,
@@ -42,18 +37,8 @@ function isLiveToast(notificationId: string): boolean {
   return states.some(({ windowsToast }) => windowsToast?.notificationId === notificationId);
 }
 
-/** Windows sends the clicks on earlier toasts to this process until it exits. */
-function preserveClickDuringQuit({ type, arguments: launch }: ToastActivation): void {
-  if (type !== "click" || decodeDownloadLaunchArguments(launch)) return;
-  const targetUrl = decodeToastLaunchArguments(launch)?.targetUrl;
-  preserveLaunchIntentDuringQuit(targetUrl ? [targetUrl] : []);
-}
-
 export function handleToastActivation(activation: ToastActivation): void {
-  if (notificationRegistry.isNotificationUnavailable()) {
-    preserveClickDuringQuit(activation);
-    return;
-  }
+  if (notificationRegistry.isNotificationUnavailable()) return;
   const decision = resolveToastActivation(activation, {
     isKnownServer: (reference) => findServerById(getKnownServers(), reference) !== undefined,
     isLiveToast,

@@ -1,10 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { webFrameMain } from "electron";
-import {
-  clearPendingLaunchIntent,
-  consumePendingUpdateLaunchIntent,
-} from "../lifecycle/pendingLaunchIntent.ts";
 import { claimTerminalAction, releaseTerminalAction } from "../lifecycle/terminalAction.ts";
 import { tabNavigation } from "../rootWindow/rootPage/tabNavigation.ts";
 import { SERVER_TAB_REMOVED } from "../store/actions.shared.ts";
@@ -310,18 +306,6 @@ test("a reply or a pressed button opens the target if the page is no longer ther
       assert.deepEqual([takeActions(), takeEvents()], [ACTIVATES, []]);
     });
   }
-});
-
-test("a click while the application is quitting is saved for the next start", async (t) => {
-  const { notify, takeActions } = createTestNotifications(t);
-  await notify({ url: "/boards/3" });
-  takeActions();
-  claimTerminalAction("update-install");
-  shownNotifications.click(shownNotifications.list()[0]!.id);
-  releaseTerminalAction("update-install");
-  assert.deepEqual(takeActions(), []);
-  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [`${HERE}boards/3`]);
-  clearPendingLaunchIntent();
 });
 
 test("clicks share the chat tab that the first one opens, unless the user has closed it", async (t) => {

@@ -1,5 +1,4 @@
 import type { Notification } from "electron";
-import { preserveLaunchIntentDuringQuit } from "../../lifecycle/launchDuringQuit.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import { findServerById, findServerByReference } from "../../servers/serverIdentity.shared.ts";
@@ -65,11 +64,7 @@ export function createClickRouting({ registry, focus, emitDirectNotificationEven
     handleNotificationClick(context: ListenerContext, close: () => void): void {
       const { id, notification } = context;
       const state = registry.notificationStates.get(id);
-      if (state?.notification !== notification) return;
-      if (registry.isNotificationUnavailable()) {
-        preserveLaunchIntentDuringQuit(state.targetUrl ? [state.targetUrl] : []);
-        return;
-      }
+      if (state?.notification !== notification || registry.isNotificationUnavailable()) return;
       revealRootWindowForUserActivation().catch((error) =>
         logger.warn("Failed to reveal Zorbel for a notification click", error),
       );
