@@ -4,9 +4,9 @@ import { app } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
 
 const EXECUTABLE_DOWNLOAD_EXTENSIONS = new Set(
-  `.app .appref-ms .appx .bat .cmd .com .command .cpl .dll .dmg .exe .hta .img .iso .jar .js .jse .library-ms
-  .lnk .msc .msi .msix .ocx .pif .pkg .ps1 .reg .scf .scr .settingcontent-ms .sh .url .vbe .vbs .vhd .vhdx .wsf
-  .wsh .xll`.split(/\s+/),
+  `.app .appref-ms .appx .bat .cmd .com .command .cpl .dmg .exe .hta .img .iso .jar .js .jse .library-ms .lnk
+  .msc .msi .msix .pif .pkg .ps1 .reg .scf .scr .settingcontent-ms .sh .url .vbe .vbs .vhd .vhdx .wsf
+  .wsh`.split(/\s+/),
 );
 
 export function isExecutableDownload(fileName: string): boolean {
