@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { REPORT_CSV } from "../service/playground/sampleFiles.ts";
@@ -78,7 +78,20 @@ test("saves a file where the user says, and a click on the notice reveals it", a
   const { id, silent } = await waitForNotice("Download complete", "report.csv");
   assert.deepEqual([readFileSync(path, "utf8"), silent], [REPORT_CSV, true]);
   await automation.notifications.click(id);
-  assert.deepEqual(await automation.systemShell.readRevealedPaths(), [path]);
+  await waitFor("the file to be shown", async () =>
+    (await automation.systemShell.readRevealedPaths()).includes(path),
+  );
+});
+
+test("a click on the notice shows Zorbel if the file has been deleted", async () => {
+  await playground.click("download-file");
+  const path = await save("report.csv");
+  const { id } = await waitForNotice("Download complete", "report.csv");
+  rmSync(path);
+  const [rootWindow] = await automation.windows.list();
+  await automation.windows.minimize(rootWindow!.id);
+  await automation.notifications.click(id);
+  await waitFor("the window", async () => (await automation.windows.list())[0]!.state === "normal");
 });
 
 test("a new tab whose first load becomes a download closes, and downloads only once", async () => {

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setImmediate as nextTask } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { controls } from "../../../runtime/shell/controls.ts";
@@ -11,17 +12,19 @@ await setUpTranslator();
 setFlagsFromString("--expose-gc");
 const collectGarbage: () => void = runInNewContext("gc");
 
-test("a click on the notification shows the file", (t) => {
+test("a click on the notification shows the file", async (t) => {
   const { platform } = process;
   t.after(() => Object.defineProperty(process, "platform", { value: platform }));
-  const paths = ["linux", "darwin", "win32"].map((value) => {
+  const path = fileURLToPath(import.meta.url);
+  for (const [index, value] of ["linux", "darwin", "win32"].entries()) {
     Object.defineProperty(process, "platform", { value });
-    const path = `/tmp/${value}.pdf`;
     showDownloadResult(`${value}.pdf`, "completed", path);
     controls.notifications.click(controls.notifications.list()[0]!.id);
-    return path;
-  });
-  assert.deepEqual(controls.systemShell.readRevealedPaths(), paths);
+    const deadline = Date.now() + 5000;
+    while (controls.systemShell.readRevealedPaths().length === index && Date.now() < deadline)
+      await nextTask();
+    assert.deepEqual(controls.systemShell.readRevealedPaths(), Array(index + 1).fill(path), value);
+  }
 });
 
 test("on macOS, the last ten results stay in Notification Center, failures too", async (t) => {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { Notification, type NotificationConstructorOptions, shell } from "electron";
+import { Notification, type NotificationConstructorOptions } from "electron";
 import { t } from "../../i18n/translate.shared.ts";
+import { showDownloadedFile } from "../../notifications/earlierNotifications.ts";
 import { getBannerBody } from "../../notifications/presentation/nativeOptions.ts";
 import {
   buildMacNotificationId,
@@ -37,7 +38,7 @@ function retainUntilClicked(notification: Notification, filePath: string): void 
   }
   notification.on("click", () => {
     retainedNotifications.delete(notification);
-    if (filePath) shell.showItemInFolder(filePath);
+    if (filePath) void showDownloadedFile(filePath);
   });
 }
 
