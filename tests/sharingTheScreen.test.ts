@@ -122,6 +122,28 @@ test("Linux: a share ends at the lock screen, with its display, and for another 
   }
 });
 
+test("the picker ignores clicks and keys that the user meant for the page behind it", async () => {
+  const { playground, waitForPicker } = await startCapturing({
+    platform: "linux",
+    // Acts as soon as the dialog opens, and again as soon as a screen can be shared.
+    pageScript: `if (location.pathname.endsWith("overlay.html")) {
+      const used = new Set();
+      new MutationObserver(() => {
+        for (const selector of ["[role=dialog]", ".dialog-footer [data-variant=primary]:enabled"]) {
+          const element = document.querySelector(selector);
+          if (!element || used.has(selector)) continue;
+          used.add(selector);
+          element.click();
+          element.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+        }
+      }).observe(document, { attributes: true, childList: true, subtree: true });
+    }`,
+  });
+  await playground.click("share-screen");
+  await (await waitForPicker()).press("Enter");
+  await playground.result("share-screen", /^Live/);
+});
+
 test("a page that cannot stop keeps sharing, and loses its process when the computer goes to sleep", async () => {
   const { automation, playground, waitForPicker, waitForPill, waitForPillToGo } = await startCapturing({
     platform: "win32",

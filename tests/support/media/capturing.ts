@@ -7,6 +7,14 @@ import { createUser } from "../user.ts";
 /** A busy machine can need more than the 3 s that the pill has to appear. */
 const PATIENT = "3000:30000";
 
+/** The picker takes input half a second after it has preselected a source. */
+const PICKER_TAKES_INPUT = `(() => {
+  const sources = document.querySelector(".sources:has(img)");
+  if (!sources) return false;
+  sources.shownAt ??= performance.now();
+  return performance.now() - sources.shownAt > 600;
+})()`;
+
 /** Drives the picker of screens and windows, and the floating controls of a capture. */
 export function createCaptureDriver(application: Application) {
   const { automation, waitFor } = application;
@@ -14,8 +22,8 @@ export function createCaptureDriver(application: Application) {
     (await automation.windows.list()).find(({ looks }) => looks.title === "Capture controls");
 
   return {
-    /** Waits until the picker shows previews. */
-    waitForPicker: () => waitForDialog(application, `document.querySelector(".source img") !== null`),
+    /** Waits until the picker shows previews and takes input. */
+    waitForPicker: () => waitForDialog(application, PICKER_TAKES_INPUT),
     async waitForPill() {
       const pill = await application.page("capture-pill.html");
       const window = await waitFor("the pill", async () => {

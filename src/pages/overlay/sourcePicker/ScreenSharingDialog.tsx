@@ -25,6 +25,7 @@ import { useAtomValue } from "../../kit/useAtomValue.ts";
 import { listenToWindow } from "../../kit/windowEvents.ts";
 import { DialogClose, DialogFooter, OverlayDialog } from "../OverlayDialog.tsx";
 import { useAudioOutputAvailability } from "./audioOutputs.ts";
+import { useInputPause } from "./inputPause.ts";
 import { ScreenShareSourceTile } from "./ScreenShareSourceTile.tsx";
 import { EmptySourcesNotice, SourceNotice } from "./SourceNotice.tsx";
 import { INITIAL_SOURCE_STATE, startScreenSourcePolling } from "./screenSourceFeed.ts";
@@ -73,6 +74,9 @@ export function ScreenSharingDialog() {
   const visible = findVisibleSources(state.sources, kind, filter);
   const selected =
     chosenId === undefined ? pickDefaultSource(visible, kind) : visible.find(({ id }) => id === chosenId);
+  // Without the filter: a source that is preselected because the user types there is the user's own choice.
+  const preselected = pickDefaultSource(findVisibleSources(state.sources, kind, ""), kind);
+  useInputPause(chosenId === undefined && noticeKind === undefined && preselected !== undefined);
 
   function share(source: ScreenSource | undefined): void {
     if (!source || noticeKind || hasShared.current) return;
