@@ -10,7 +10,7 @@ const IN_MOTION_FOR_MS = 250;
 
 interface Screencast {
   readonly watchers: Set<FrameListener>;
-  /** Restarts the screencast, which makes Chromium send a frame even if the page is idle. */
+  /** Sends every watcher a picture of the page's present state. */
   start(): void;
 }
 
@@ -49,33 +49,56 @@ function createScreencast(page: Page): Screencast {
   const showAll = (picture: Buffer, isSharp: boolean) =>
     Promise.allSettled([...watchers].map((show) => show(picture, isSharp)));
   let latest = "";
+  let lastShown = "";
   let changedAt = 0;
   let idleTimer: NodeJS.Timeout | undefined;
+  let sharpening: Promise<void> | undefined;
 
+  /** Takes one screenshot at a time, until the latest is not older than the last frame. */
   async function sharpen(): Promise<void> {
-    const frame = latest;
-    const picture = await page.picture();
-    if (frame === latest) await showAll(picture, true);
+    let frame: string;
+    do {
+      frame = latest;
+      const before = lastShown;
+      const picture = await page.picture();
+      if (before === lastShown) await showAll(picture, true);
+    } while (frame !== latest && watchers.size > 0);
+  }
+
+  /** Chromium drops frames while earlier ones are unacknowledged, so ask for the page's present state. */
+  async function finish(isExact: boolean): Promise<void> {
+    if (!isExact) {
+      sharpening ??= sharpen().finally(() => {
+        sharpening = undefined;
+      });
+      await sharpening;
+    }
+    if (watchers.size > 0) requestFrame();
   }
 
   async function showFrame(frame: string): Promise<void> {
     if (frame === latest) return;
     const picture = Buffer.from(frame, "base64");
     const { ratio, width } = measure(page);
-    if (ratio === 1 && !page.host.isTranslucent?.()) {
-      latest = frame;
-      await showAll(picture, true);
-      return;
-    }
     // Taking a screenshot causes an extra full-resolution frame between two low-resolution ones. Skip it.
     if (ratio !== 1 && Math.abs(readPngSize(picture).width - width) <= 1) return;
+    const isExact = ratio === 1 && !page.host.isTranslucent?.();
     const isFirst = latest === "";
     latest = frame;
-    const isMoving = performance.now() - Math.max(changedAt, lastInputAt) < IN_MOTION_FOR_MS;
+    const isMoving = sharpening || performance.now() - Math.max(changedAt, lastInputAt) < IN_MOTION_FOR_MS;
     changedAt = performance.now();
+    if (isExact || isMoving || isFirst) {
+      lastShown = frame;
+      await showAll(picture, isExact);
+    }
     clearTimeout(idleTimer);
-    idleTimer = setTimeout(() => sharpen().catch(ignore), isMoving ? IDLE_AFTER_MS : 0);
-    if (isMoving || isFirst) await showAll(picture, false);
+    idleTimer = setTimeout(() => finish(isExact).catch(ignore), isExact || isMoving ? IDLE_AFTER_MS : 0);
+  }
+
+  /** Restarts the screencast, which makes Chromium send a frame even if the page is idle. */
+  function requestFrame(): void {
+    page.devtools.sendAndForget("Page.stopScreencast");
+    page.devtools.sendAndForget("Page.startScreencast", { format: "png" });
   }
 
   const ready = page.isReady.then(async ({ devtools }) => {
@@ -96,8 +119,7 @@ function createScreencast(page: Page): Screencast {
     start() {
       ready.then(() => {
         latest = "";
-        page.devtools.sendAndForget("Page.stopScreencast");
-        page.devtools.sendAndForget("Page.startScreencast", { format: "png" });
+        requestFrame();
       }, ignore);
     },
   };

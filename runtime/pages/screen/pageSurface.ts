@@ -13,6 +13,7 @@ export function createPageSurface({ id }: ShownPage, screen: Screen, titleBar: T
   const crashed = element("p", { className: "crashed", textContent: "This page has crashed." });
   const surface = element("div", { className: "page" }, canvas, crashed);
   const context = canvas.getContext("bitmaprenderer")!;
+  let [received, drawn] = [0, 0];
   forwardMouse(surface, id, screen, titleBar);
 
   return {
@@ -25,7 +26,12 @@ export function createPageSurface({ id }: ShownPage, screen: Screen, titleBar: T
       surface.classList.toggle("has-crashed", page.crashed);
     },
     async showPicture(picture) {
+      received += 1;
+      const number = received;
       const bitmap = await createImageBitmap(new Blob([picture]));
+      // A large picture can be decoded after the one that follows it.
+      if (number < drawn) return;
+      drawn = number;
       canvas.width = bitmap.width;
       canvas.height = bitmap.height;
       context.transferFromImageBitmap(bitmap);
