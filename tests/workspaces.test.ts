@@ -177,7 +177,7 @@ test("a used tab that shows a gateway's error page reloads without asking about 
   await application.press("F5");
   await tab.waitFor("document.querySelector('.side') !== null");
   await window.click(".tab-close");
-  await shownPage(NAMES[2]!);
+  await application.shownPage({ id: home.id });
 });
 
 test("a form is not sent again if its answer breaks off", async (t) => {

@@ -5,7 +5,7 @@ import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { findServerById } from "../../../servers/serverIdentity.shared.ts";
-import { hasCommittedDocument } from "../../../workspaceContents/documentLifetimes.ts";
+import { hasCommittedDocument, isFormAnswer } from "../../../workspaceContents/documentLifetimes.ts";
 import { getKnownServers } from "../../serverReferences.ts";
 import { isCarryingLiveMedia } from "../liveMedia.ts";
 import { logger } from "../log.ts";
@@ -121,9 +121,10 @@ export function restartRenderer(contents: WebContents): void {
   if (contents.isDestroyed()) return;
   const reloadIfAlive = () => {
     if (contents.isDestroyed()) return;
-    // A view that hung before its first load committed has nothing to reload, and would stay blank.
-    const blank = hasCommittedDocument(contents) ? undefined : findLiveEntryByContentsId(contents.id);
-    if (blank) startInitialLoad(blank);
+    // A view that hung before its first load committed has nothing to reload, and a `reload()` would send a form again.
+    const mustLoadUrl = !hasCommittedDocument(contents) || isFormAnswer(contents);
+    const entry = mustLoadUrl && findLiveEntryByContentsId(contents.id);
+    if (entry) startInitialLoad(entry);
     else contents.reload();
   };
   const page = listenTo(contents);

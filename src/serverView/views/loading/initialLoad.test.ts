@@ -24,14 +24,14 @@ test("retries a failing initial load four times with backoff, then reports it", 
   const failed = { code: "ERR_FAILED", errno: -2 };
   const changed = { code: "ERR_NETWORK_CHANGED", errno: -21 };
   const suspended = { code: "ERR_NETWORK_IO_SUSPENDED", errno: -331 };
-  const cases: Record<string, [fail: (page: TestViewPage) => void, error: object]> = {
+  const cases: Record<string, [fail: (page: TestViewPage) => void, error: object, retry?: string]> = {
     "error page": [(page) => page.fail(-2), failed],
     "a VPN connects": [(page) => page.fail(-21), changed],
     "the computer sleeps": [(page) => page.fail(-331), suspended],
     "cancelled before the commit": [(page) => page.cancelLoad(), failed],
-    "aborted midway": [(page) => page.abortAfterCommit(), { code: "ERR_ABORTED", errno: -3 }],
+    "aborted midway": [(page) => page.abortAfterCommit(), { code: "ERR_ABORTED", errno: -3 }, "reload"],
   };
-  for (const [tabId, [fail, error]] of Object.entries(cases)) {
+  for (const [tabId, [fail, error, retry = LOAD]] of Object.entries(cases)) {
     const page = mount({ tabId });
     for (const delay of [600, 1200, 2400, 4800]) {
       page.calls.length = 0;
@@ -39,13 +39,13 @@ test("retries a failing initial load four times with backoff, then reports it", 
       await advanceTime(delay - 1);
       assert.deepEqual(page.calls, [], tabId);
       await advanceTime(1);
-      assert.deepEqual(page.calls, [LOAD], tabId);
+      assert.deepEqual(page.calls, [retry], tabId);
     }
     assert.doesNotMatch(takeEventNames().join(), /ready|finish|stop|exhausted/, tabId);
     fail(page);
     await advanceTime(MINUTE);
     const reports = takeEvents().flatMap(({ event, data }) => (event === "load-retry-exhausted" ? data : []));
-    assert.deepEqual([reports, page.calls], [[error], [LOAD]], tabId);
+    assert.deepEqual([reports, page.calls], [[error], [retry]], tabId);
   }
 });
 

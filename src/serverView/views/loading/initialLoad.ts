@@ -9,7 +9,7 @@ import { listenTo } from "../../../lang/listenTo.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
-import { isFormAnswer } from "../../../workspaceContents/documentLifetimes.ts";
+import { isBlank, isFormAnswer } from "../../../workspaceContents/documentLifetimes.ts";
 import { reportNavigationRejectedToHost, sendToHost } from "../events.ts";
 import { logger } from "../log.ts";
 import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
@@ -157,7 +157,9 @@ function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): voi
   recovery.reloadCount += 1;
   const reloadsLeft = MAX_RECOVERY_RELOADS - recovery.reloadCount;
   logger.warn("[wcv] retrying initial load", { key: entry.key, url, reloadsLeft, ...error });
-  loadTarget(recovery);
+  // A document that has broken off can only be reloaded: `loadURL` might just scroll to a fragment in it.
+  if (isBlank(entry.webContents)) loadTarget(recovery);
+  else entry.webContents.reload();
 }
 
 /** Stops retrying because the page has since navigated to another URL. */

@@ -1,9 +1,8 @@
 import type { WebContents } from "electron";
-import type { WorkspaceViewEventName } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { isWorkspaceAuthSurfaceNavigation } from "../../../servers/authSurfaces.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../../servers/workspaceUrls.shared.ts";
-import { hasCommittedDocument, isBlank } from "../../../workspaceContents/documentLifetimes.ts";
+import { hasCommittedDocument, isBlank, isFormAnswer } from "../../../workspaceContents/documentLifetimes.ts";
 import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import {
   getWebContentsByServerUrl,
@@ -24,12 +23,6 @@ import {
   recoverBlockedUnexpectedlyDestroyedView,
   recoverUnexpectedlyDestroyedServerViews,
 } from "./unexpectedDestroy.ts";
-
-const FAILED_OUTCOMES: readonly (WorkspaceViewEventName | undefined)[] = [
-  "did-fail-load",
-  "load-retry-exhausted",
-  "render-process-gone",
-];
 
 interface ReloadOptions {
   readonly ignoreCache?: boolean;
@@ -92,11 +85,12 @@ function reloadWebContents(entry: WorkspaceViewEntry, { ignoreCache }: ReloadOpt
     startInitialLoad(entry);
     return;
   }
-  const hasFailed = FAILED_OUTCOMES.includes(entry.lastOutcome?.event);
   const isInWorkspace = isWorkspaceNavigationUrlAllowed(webContents.getURL(), serverUrl);
+  const hasFailed = isBlank(webContents) || webContents.isCrashed();
   leaveDocument(webContents, "reload", () => {
-    // After a failure, a `reload()` would send a form again. Failures reach the root page as forwarded events.
-    if (hasFailed || !isInWorkspace) webContents.loadURL(entry.lastSeenUrl).catch(() => {});
+    // A `reload()` would send a form again. A failure reaches the root page through the view's forwarded events.
+    if (hasFailed || isFormAnswer(webContents) || !isInWorkspace)
+      webContents.loadURL(entry.lastSeenUrl).catch(() => {});
     else webContents[ignoreCache ? "reloadIgnoringCache" : "reload"]();
   });
 }
