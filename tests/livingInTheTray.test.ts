@@ -104,7 +104,8 @@ test("macOS: the dock and the tray show the badge, and the display stays awake i
   await menu.waitForItem("about", { enabled: false });
   await automation.windows.close((await readWindow()).id);
   await waitForWindow({ visible: false });
-  await menu.waitForItem("about", { enabled: true });
+  // The dialog is still open.
+  await menu.waitForItem("about", { enabled: false });
   await application.press("Meta+q");
   assert.deepEqual(await application.waitForExit(), { code: 0, signal: null });
 });
