@@ -39,7 +39,7 @@ async function installFirst() {
   let reported = 0;
   const timer = setInterval(() => {
     const percent = Math.round((100 * files.filter(existsSync).length) / files.length);
-    if (percent < reported + 5) return;
+    if (percent < reported + 10) return;
     reported = percent;
     process.stdout.write(` ${percent}%`);
   }, 1000);

@@ -32,6 +32,7 @@ export function getOtherPipLayout(layout: PipLayout): PipLayout {
 export interface PipChromeOptions {
   readonly styles: string;
   readonly canMinimize: boolean;
+  readonly isOpaque: boolean;
   readonly labels: Readonly<
     Record<
       | "toolbar"

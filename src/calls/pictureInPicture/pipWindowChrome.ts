@@ -16,6 +16,7 @@ export async function injectPipWindowChrome(contents: WebContents, canMinimize: 
   const options: PipChromeOptions = {
     styles,
     canMinimize,
+    isOpaque: process.platform === "linux",
     labels: {
       toolbar: t("pip.toolbar"),
       drag: t("pip.drag"),

@@ -28,6 +28,7 @@ export function installPipWindowChrome(options: PipChromeOptions): boolean {
   if (!document.head || !document.body) return false;
   window.__desktopPipChromeInstalled = true;
   document.documentElement.dataset.desktopPip = "true";
+  document.documentElement.classList.toggle("__desktop-pip-opaque", options.isOpaque);
   const { toolbar, buttons, resizeGrip } = addChromeElements(options);
   const { activate } = createIdleMode(toolbar);
   enableWindowDrag(activate);
