@@ -123,6 +123,8 @@ export interface ShownNotification {
   readonly icon: string;
   readonly actions: readonly string[];
   readonly replyPlaceholder: string | undefined;
+  /** "never" if the notification waits for the user. */
+  readonly timeoutType: string;
 }
 
 export interface ShownTrayIcon {
@@ -151,6 +153,8 @@ export interface Viewer {
 export interface HitTestResult {
   /** A CSS cursor. */
   readonly cursor: string;
+  /** The tooltip, or "" for none. */
+  readonly title: string;
   /** True if dragging here moves the window (`-webkit-app-region: drag`). */
   readonly drags: boolean;
 }
@@ -165,8 +169,10 @@ export interface Screen {
   /** Changes the primary display's size and scale factor, as if the monitor had been replaced. */
   changeDisplay(display: DisplaySize): void;
   mouse(page: number, input: PageInput): Promise<HitTestResult | undefined>;
-  /** Sends keyboard input to the focused page. */
+  /** Sends keyboard input to the focused page, unless it is a global shortcut. */
   key(input: PageInput): Promise<void>;
+  /** Sends keyboard input that only a global shortcut may take. */
+  pressShortcut(input: PageInput): void;
   /** Returns the selected text of the focused page. */
   readSelection(): Promise<string>;
   focusWindow(window: number): void;

@@ -49,7 +49,7 @@ const HIT_TEST_SCRIPT = /* js */ `(x, y) => {
     if (inner === element) break;
     element = inner;
   }
-  if (!element) return { cursor: "default", drags: false };
+  if (!element) return { cursor: "default", title: "", drags: false };
 
   let { cursor } = getComputedStyle(element);
   if (cursor === "auto") {
@@ -63,5 +63,6 @@ const HIT_TEST_SCRIPT = /* js */ `(x, y) => {
   for (let part = element; part && region === "none"; part = part.parentElement) {
     region = getComputedStyle(part).getPropertyValue("-webkit-app-region") || "none";
   }
-  return region === "drag" ? { cursor: "default", drags: true } : { cursor, drags: false };
+  const title = element.closest("[title]")?.title ?? "";
+  return region === "drag" ? { cursor: "default", title, drags: true } : { cursor, title, drags: false };
 }`;

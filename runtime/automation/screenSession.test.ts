@@ -21,8 +21,24 @@ test("the screen page shows the windows and forwards mouse and keyboard input", 
   await screen.type("ab");
   await view.waitFor("document.title === 'Touched:ab'");
 
+  await screen.press("Control+Shift+A");
+  await application.waitForOutput(/Pressed the shortcut/);
+  assert.equal(await view.evaluate("document.title"), "Touched:ab");
+
+  const website = await application.automation.systemBrowser.open(
+    new URL("fixture/view.html", import.meta.url).href,
+  );
+  await screen.type("cd");
+  const readTitle = async () =>
+    (await application.automation.pages.list()).find(({ id }) => id === website)?.title;
+  await application.waitFor("the browser to get the keys", async () => (await readTitle()) === "Viewcd");
+  await application.automation.systemBrowser.close();
+
+  // The press on the menu's button must leave the focus to the menu.
   await screen.click("button", { text: "File" });
-  await screen.click("[role=menuitem]", { text: /^Quit/ });
+  await screen.press("ArrowDown");
+  await screen.press("ArrowDown");
+  await screen.press("Enter");
   await screen.click("[role=alertdialog] button", { text: "Stay" });
   await application.waitForOutput(/Answered 1/);
 

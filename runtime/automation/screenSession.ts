@@ -1,6 +1,6 @@
 import { toKeyboardInput } from "../engine/input/input.ts";
 import type { PageInput } from "../engine/pages/pageHost.ts";
-import { webContents } from "../engine/pages/webContents.ts";
+import { listPages } from "../engine/pages/webContents.ts";
 import { controls } from "../shell/controls.ts";
 import { pressAccelerator } from "../shell/menus/menuControls.ts";
 import { nativeTheme } from "../shell/system/nativeTheme.ts";
@@ -13,7 +13,7 @@ import { hitTestThroughViews } from "./hitTest.ts";
 import { pages, sendInput } from "./pages.ts";
 import { watchDesktop } from "./watchDesktop.ts";
 
-const { application, menus, messageBoxes, notifications, tray, windows } = controls;
+const { application, menus, messageBoxes, notifications, shortcuts, tray, windows } = controls;
 
 function describeDesktop(): Desktop {
   const shownWindows = describeWindows();
@@ -56,8 +56,15 @@ async function moveMouse(page: number, input: PageInput): Promise<HitTestResult 
   return input.type === "mouseMove" ? hitTestThroughViews(page, input.x, input.y) : undefined;
 }
 
+/** Also finds a page of another program, such as the system browser. */
+const findFocusedPage = () => listPages().find((contents) => contents.isFocused());
+
+const pressShortcut = (input: PageInput) =>
+  input.type === "keyDown" && shortcuts.pressKey(toKeyboardInput(input));
+
 async function pressKey(input: PageInput): Promise<void> {
-  const contents = webContents.getFocusedWebContents();
+  if (pressShortcut(input)) return;
+  const contents = findFocusedPage();
   if (!contents) {
     // Without a focused page, the window still handles its menu's accelerators.
     if (input.type === "keyDown") pressAccelerator(BaseWindow.getFocusedWindow(), toKeyboardInput(input));
@@ -70,7 +77,7 @@ async function pressKey(input: PageInput): Promise<void> {
 }
 
 async function readSelection(): Promise<string> {
-  const contents = webContents.getFocusedWebContents();
+  const contents = findFocusedPage();
   return contents ? ((await pages.evaluate(contents.id, SELECTION)) as string) : "";
 }
 
@@ -93,6 +100,7 @@ export function createScreen(disconnected: AbortSignal): Screen {
     changeDisplay,
     mouse: moveMouse,
     key: pressKey,
+    pressShortcut,
     readSelection,
     focusWindow(id) {
       windows.restore(id);

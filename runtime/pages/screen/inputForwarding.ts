@@ -1,6 +1,7 @@
 import type { Screen } from "../../automation/desktop.shared.ts";
 import type { Modifier, MouseInput, PageInput } from "../../engine/pages/pageHost.ts";
 import { element } from "./dom.ts";
+import { isMenuOpen } from "./menus.ts";
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 const PIXELS_PER_LINE = 40;
@@ -46,7 +47,7 @@ function isClipboardKey({ code, ctrlKey, metaKey }: KeyboardEvent, ...codes: str
  * Forwards keyboard input to the application unless a control of this page has focus. A hidden textarea holds
  * the focus, so that dead keys and IMEs can compose and paste events carry their text.
  */
-export function forwardKeyboard({ key: send, readSelection }: Screen): void {
+export function forwardKeyboard({ key: send, pressShortcut, readSelection }: Screen): void {
   const field = element("textarea", {
     className: "keyboard",
     ariaLabel: "Keyboard input for the application",
@@ -55,21 +56,23 @@ export function forwardKeyboard({ key: send, readSelection }: Screen): void {
   const takeFocus = () => field.focus({ preventScroll: true });
   takeFocus();
   document.addEventListener("pointerup", (event) => {
-    if (!(event.target as Element).closest("input, .message-box, .menu")) takeFocus();
+    // A menu that the press has opened keeps the focus.
+    if (!isMenuOpen() && !(event.target as Element).closest("input, .message-box, .menu")) takeFocus();
   });
 
   const forward = (type: "keyDown" | "keyUp") => (event: KeyboardEvent) => {
+    const { key, code, repeat } = event;
+    const input = { type, key, code, modifiers: readModifiers(event), isAutoRepeat: repeat };
     // Focus falls back to the body when the focused element, such as a message box or menu, is removed.
     if (event.target === document.body) takeFocus();
-    else if (event.target !== field) return;
+    else if (event.target !== field) return void pressShortcut(input);
     const composes = event.isComposing || ["Dead", "Process", "Unidentified"].includes(event.key);
     if (composes || BROWSER_KEYS.includes(event.key) || isClipboardKey(event, "KeyV")) return;
     event.preventDefault();
     if (type === "keyDown" && isClipboardKey(event, "KeyC", "KeyX")) {
       void readSelection().then((text) => (text ? navigator.clipboard.writeText(text) : undefined));
     }
-    const { key, code, repeat } = event;
-    void send({ type, key, code, modifiers: readModifiers(event), isAutoRepeat: repeat });
+    void send(input);
   };
   document.addEventListener("keydown", forward("keyDown"));
   document.addEventListener("keyup", forward("keyUp"));

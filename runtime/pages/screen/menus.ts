@@ -12,6 +12,8 @@ interface MenuCallbacks {
 
 let closeOpenMenu: (() => void) | undefined;
 
+export const isMenuOpen = () => closeOpenMenu !== undefined;
+
 /** Opens a menu at this point, shifted if needed to fit on screen. Returns a function that closes it. */
 export function showMenu(
   items: readonly MenuEntry[],
@@ -140,6 +142,8 @@ function createBarItem(item: MenuEntry, onPick: Pick): HTMLElement {
     showMenu(item.items, { x: left, y: bottom }, { pick: onPick, closed });
   };
   button.addEventListener("pointerdown", open);
+  // The press would give the button the focus that the menu has just taken.
+  button.addEventListener("mousedown", (event) => event.preventDefault());
   // While one menu is open, hovering over another item of the bar opens its menu.
   button.addEventListener("pointerenter", () => {
     if (button.parentElement?.querySelector("[aria-expanded=true]")) open();

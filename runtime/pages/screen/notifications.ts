@@ -1,7 +1,18 @@
 import type { Screen, ShownNotification } from "../../automation/desktop.shared.ts";
 import { type Entry, element } from "./dom.ts";
 
-export function createNotification({ id }: ShownNotification, screen: Screen): Entry<ShownNotification> {
+const BANNER_MS = 10_000;
+
+/** Hides the banner after a while. Like in an OS, the application does not learn of that. */
+function hideLater(card: HTMLElement): void {
+  setTimeout(() => {
+    if (card.matches(":hover, :focus-within")) hideLater(card);
+    else card.hidden = true;
+  }, BANNER_MS);
+}
+
+export function createNotification(first: ShownNotification, screen: Screen): Entry<ShownNotification> {
+  const { id } = first;
   const text = element("button", { type: "button", className: "text" });
   text.addEventListener("click", () => screen.clickNotification(id));
   const close = element("button", { type: "button", className: "close", ariaLabel: "Close" });
@@ -12,6 +23,7 @@ export function createNotification({ id }: ShownNotification, screen: Screen): E
     if (event.key === "Enter" && reply.value) screen.replyToNotification(id, reply.value);
   });
   const card = element("article", { className: "notification" }, close, text, answers);
+  if (first.timeoutType !== "never") hideLater(card);
 
   return {
     element: card,

@@ -40,7 +40,7 @@ export function createPageSurface({ id }: ShownPage, screen: Screen, titleBar: T
 }
 
 function forwardMouse(surface: HTMLElement, id: number, screen: Screen, titleBar: TitleBar): void {
-  let hit: HitTestResult = { cursor: "default", drags: false };
+  let hit: HitTestResult = { cursor: "default", title: "", drags: false };
   let latestMove: PointerEvent | undefined;
   let isSending = false;
 
@@ -54,6 +54,7 @@ function forwardMouse(surface: HTMLElement, id: number, screen: Screen, titleBar
       // The call can fail while the page navigates. Keep the previous result then.
       hit = (await screen.mouse(id, move).catch(() => undefined)) ?? hit;
       surface.style.cursor = hit.cursor;
+      surface.title = hit.title;
     }
     isSending = false;
   }

@@ -1,8 +1,8 @@
-import type { GlobalShortcut } from "electron";
+import type { GlobalShortcut, Input } from "electron";
 import { runSettings } from "../../settings.ts";
 import { grantForeground } from "../application/applicationVisibility.ts";
 import { requireReady } from "../application/readiness.ts";
-import { normalizeAccelerator } from "../menus/accelerators.ts";
+import { matchesAccelerator, normalizeAccelerator } from "../menus/accelerators.ts";
 
 const registered = new Map<string, () => void>();
 /** Shortcuts registered by other applications. */
@@ -52,6 +52,11 @@ export const shortcutControls = {
     if (callback) grantForeground();
     callback?.();
     return callback !== undefined;
+  },
+  /** Does the same for a key press. A shortcut's key never reaches the focused application. */
+  pressKey(input: Input): boolean {
+    const accelerator = [...registered.keys()].find((candidate) => matchesAccelerator(candidate, input));
+    return accelerator !== undefined && shortcutControls.press(accelerator);
   },
   setTaken(accelerator: string, isTaken: boolean) {
     if (isTaken) taken.add(normalizeAccelerator(accelerator));

@@ -6,6 +6,8 @@ import { applicationControls } from "../application/applicationControls.ts";
 import { grantForeground } from "../application/applicationVisibility.ts";
 import { emitVetoable } from "../shellEvents.ts";
 import { BaseWindow } from "../windows/baseWindow.ts";
+import { screen } from "../windows/displays.ts";
+import { getMaximizedBounds } from "../windows/frameMetrics.ts";
 import { type NativeWindow, nativeWindow } from "../windows/nativeWindow.ts";
 import { systemShellControls } from "./systemShell.ts";
 
@@ -51,6 +53,9 @@ function createWindow(): { window: NativeWindow; contents: WebContents } {
   handle.removeMenu();
   const window = nativeWindow(handle);
   window.isForeign = true;
+  const space = getMaximizedBounds(window.looks, screen.getPrimaryDisplay().workArea);
+  const height = Math.min(SIZE.height, space.height);
+  window.setBounds({ y: space.y + Math.round((space.height - height) / 2), height });
   session ??= createSession();
   const host = window.root!;
   const contents = new WebContents({ host, isForeign: true, webPreferences: { session: session as never } });
