@@ -91,12 +91,10 @@ test("turning off under an administrator's lock stops the agent, reports failure
   assert.match(await executeWhole(), /pressed Stop/);
 });
 
-test("refuses commands without a kill switch, a workspace or the setting, and during the quit", async (t) => {
+test("refuses commands without a kill switch, a workspace or the setting", async (t) => {
   const { session, execute } = createSession(t, () => false);
   assert.match(await execute(), /could not reserve its stop shortcut/);
   assert.match(await execute("about:blank"), /needs an open Zorbel workspace/);
   assert.equal(session.turnOff(), true);
   assert.match(await execute(), /is off on this computer/);
-  session.shutDown();
-  assert.equal(await execute(), "Zorbel is closing.");
 });

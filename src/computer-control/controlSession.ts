@@ -31,7 +31,6 @@ const REFUSALS = {
   invalid: "Invalid computer-control command",
   key: "That key or shortcut is not allowed through computer control (it could quit, lock or log out, or is not a known key).",
   noWorkspace: "Computer control needs an open Zorbel workspace.",
-  closing: "Zorbel is closing.",
   queueFull: "Computer-control command queue is full",
   platform: "Computer control is not available on this system.",
   off: "Computer control is off on this computer. The person can turn it on with the computer button in the Zorbel AI composer.",
@@ -134,7 +133,7 @@ export class ControlSession {
     return isOff;
   }
 
-  /** Stops the session and refuses all later commands. */
+  /** Stops the running command. Later ones are still run until the teardown. */
   shutDown(): void {
     this.#isComputerControlShutdownPending = true;
     this.stop();
@@ -142,7 +141,6 @@ export class ControlSession {
 
   /** Never rejects: a refused or failed command is an answer. */
   async execute(rawCommand: unknown, senderUrl: string): Promise<ComputerControlExecuteResult> {
-    if (this.#isComputerControlShutdownPending) return refuse(REFUSALS.closing);
     const command = parseComputerControlCommand(rawCommand);
     if (!command)
       return refuse(isRecord(rawCommand) && rawCommand.action === "key" ? REFUSALS.key : REFUSALS.invalid);
