@@ -53,8 +53,6 @@ export class ExternalMeetingOrchestrator {
   readonly #resumeOffer: ResumeOffer;
   readonly #presence: SystemPresence;
   #isStarted = false;
-  /** The last check since the screen was locked has found a meeting. */
-  #wasInMeeting = false;
   #unwatch: Undo | undefined;
 
   constructor({
@@ -102,10 +100,6 @@ export class ExternalMeetingOrchestrator {
       onStartFailed: () => this.#admission.suppressFor(FAILURE_DETECTION_SUPPRESS_MS),
       onStopped: (take, reason) => {
         if (isSystemInterruptionReason(reason)) return;
-        // The card about the long pause has expired by the time the user unlocks the screen.
-        if (take && reason === "paused-too-long" && this.#presence.isAway) {
-          this.#resumeOffer.rememberResumeCandidate(take, "system-lock");
-        }
         detection.appDetector.retainSource(take?.detectedProcess, ANSWERED_SOURCE_RETAIN_MS);
         detection.appDetector.retainActiveSourcesOnNextPoll(ANSWERED_SOURCE_RETAIN_MS);
         if (take?.startedAt) detection.calendarDetector.markTranscribed(take.startedAt);
@@ -241,15 +235,11 @@ export class ExternalMeetingOrchestrator {
   async #holdUnlessInMeeting({ take, pause }: RunningTake): Promise<void> {
     const { meeting } = await this.#detection.detectExternalMeetingStatus();
     if (!this.#presence.isAway || take.ended.aborted) return;
-    const wasInMeeting = this.#wasInMeeting;
-    this.#wasInMeeting = normalizeExternalMeetingAppName(meeting?.platform) !== undefined;
-    // The pause lasts until the unlock, and one check can fail or miss a meeting that changes its microphone.
-    if (!this.#wasInMeeting && !wasInMeeting) pause.holdTakeForLock();
+    if (normalizeExternalMeetingAppName(meeting?.platform) === undefined) pause.holdTakeForLock();
   }
 
   #resumeForSystem(): void {
-    this.#wasInMeeting = false;
-    this.#takes.running?.pause.resumeTakeHeldForLock();
+    void this.#takes.running?.pause.resumeTakeHeldForLock();
     this.#admission.startDetector();
     this.#resumeOffer.offerResume();
   }

@@ -278,22 +278,6 @@ test("a pause stops the clock, and a failed resume can be tried again", async (t
   assert.deepEqual(zorbel.readCards(), []);
 });
 
-test("a take does not end if it is still resuming when its pause reaches the limit", async (t) => {
-  const zorbel = await startTestTranscriber(t);
-  zorbel.orchestrator.start();
-  await zorbel.startStreaming();
-  zorbel.command("pause");
-  await zorbel.advance(8 * MINUTE - SECOND);
-  const resuming = Promise.withResolvers<void>();
-  zorbel.capture.answer = (call) => call === "resume" && resuming.promise;
-  zorbel.command("resume");
-  await zorbel.advance(5 * SECOND);
-  resuming.resolve();
-  await zorbel.advance(MINUTE);
-  const { status, pausedAt } = zorbel.readState();
-  assert.deepEqual([status, pausedAt], ["streaming", null]);
-});
-
 function lock(): void {
   controls.power.raise("lock-screen");
   // The OS may report the new state later than the event.
@@ -349,112 +333,23 @@ test("a screen lock pauses a take until the unlock, but not one that the user ha
   assert.equal(isPaused(), true);
 });
 
-for (const [slowCall, ...calls] of [
-  ["pause", "capture pause"],
-  ["resume", "capture pause", "capture resume", "capture pause"],
-]) {
-  test(`the microphone stays closed if the screen is locked again during a slow ${slowCall}`, async (t) => {
-    const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
-    zorbel.orchestrator.start();
-    await zorbel.startStreaming();
-    const changing = Promise.withResolvers<void>();
-    zorbel.capture.answer = (call) => call === slowCall && changing.promise;
-    lock();
-    await zorbel.advance(SECOND);
-    unlock();
-    await zorbel.advance();
-    lock();
-    await zorbel.advance();
-    if (slowCall === "pause") changing.resolve();
-    await zorbel.advance(5 * MINUTE);
-    assert.notEqual(zorbel.readState().pausedAt, null);
-    assert.deepEqual(
-      zorbel.events.filter((event) => event.startsWith("capture")),
-      calls,
-    );
-    assert.deepEqual(zorbel.readCards(), []);
-
-    zorbel.capture.answer = () => undefined;
-    unlock();
+test("a take whose screen is locked while it starts is left alone", async (t) => {
+  const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
+  zorbel.orchestrator.start();
+  const streaming = Promise.withResolvers<void>();
+  zorbel.capture.answer = (call) => call === "start" && streaming.promise;
+  void zorbel.requests.manualStart();
+  await zorbel.advance();
+  lock();
+  await zorbel.advance();
+  streaming.resolve();
+  for (const event of [() => {}, unlock]) {
+    event();
     await zorbel.advance();
     const { status, pausedAt } = zorbel.readState();
     assert.deepEqual([status, pausedAt], ["streaming", null]);
-  });
-}
-
-test("a take stays paused if the user asks for that while a short screen lock is pausing it", async (t) => {
-  const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
-  zorbel.orchestrator.start();
-  await zorbel.startStreaming();
-  const pausing = Promise.withResolvers<void>();
-  zorbel.capture.answer = (call) => call === "pause" && pausing.promise;
-  lock();
-  await zorbel.advance();
-  unlock();
-  zorbel.command("pause");
-  pausing.resolve();
-  await zorbel.advance();
-  assert.notEqual(zorbel.readState().pausedAt, null);
+  }
 });
-
-test("a take is paused if its meeting ends while the screen is locked", async (t) => {
-  const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
-  zorbel.orchestrator.start();
-  zorbel.microphoneUsers.use("Zoom");
-  await zorbel.startStreaming();
-  const isPaused = () => zorbel.readState().pausedAt !== null;
-  lock();
-  await zorbel.advance(MINUTE);
-  // The application opens another microphone.
-  zorbel.microphoneUsers.use();
-  await zorbel.advance(MINUTE / 2);
-  zorbel.microphoneUsers.use("Zoom");
-  await zorbel.advance(MINUTE / 2);
-  assert.equal(isPaused(), false);
-  zorbel.microphoneUsers.use();
-  await zorbel.advance(MINUTE);
-  assert.equal(isPaused(), true);
-  unlock();
-  await zorbel.advance();
-  assert.equal(isPaused(), false);
-});
-
-test("offers a take back that has ended because the screen was locked for too long", async (t) => {
-  const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
-  zorbel.orchestrator.start();
-  await zorbel.startStreaming();
-  lock();
-  await zorbel.advance(9 * MINUTE);
-  assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);
-  unlock();
-  await zorbel.advance();
-  assert.deepEqual(zorbel.readCards(), [
-    "Resume transcribing? | Transcription stopped while your screen was locked | Resume, Not now",
-  ]);
-  await zorbel.answerCard("primary");
-  assert.equal(zorbel.readState().status, "streaming");
-});
-
-for (const isLockedUntilStreaming of [true, false]) {
-  test(`a take whose screen is locked while it starts ${isLockedUntilStreaming ? "is paused until the unlock" : "goes on after a short lock"}`, async (t) => {
-    const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
-    zorbel.orchestrator.start();
-    const streaming = Promise.withResolvers<void>();
-    zorbel.capture.answer = (call) => call === "start" && streaming.promise;
-    void zorbel.requests.manualStart();
-    await zorbel.advance();
-    lock();
-    await zorbel.advance();
-    if (!isLockedUntilStreaming) unlock();
-    streaming.resolve();
-    await zorbel.advance();
-    const { status, pausedAt } = zorbel.readState();
-    assert.deepEqual([status, pausedAt !== null], ["streaming", isLockedUntilStreaming]);
-    unlock();
-    await zorbel.advance();
-    assert.equal(zorbel.readState().pausedAt, null);
-  });
-}
 
 const interruptions: [version: string, leave: () => void, back: () => void, card: string][] = [
   [

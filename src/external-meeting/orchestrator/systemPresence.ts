@@ -8,7 +8,6 @@ import type { SystemInterruption } from "./take/stopReasons.ts";
 const LOCK_RECHECK_INTERVAL_MS = 30_000;
 
 interface SystemPresenceOptions {
-  /** Called again every half minute while the screen is locked, since a meeting may end meanwhile. */
   readonly onAway: (reason: SystemInterruption) => void;
   readonly onBack: () => void;
   readonly onUserActive: () => void;
@@ -62,8 +61,7 @@ export class SystemPresence {
     this.#recheck?.abort();
     this.#recheck = new AbortController();
     runEvery(LOCK_RECHECK_INTERVAL_MS, this.#recheck.signal, () => {
-      if (isSystemSessionLocked()) this.#options.onAway("system-lock");
-      else this.#return();
+      if (!isSystemSessionLocked()) this.#return();
     });
   }
 }

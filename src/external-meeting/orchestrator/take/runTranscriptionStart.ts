@@ -205,7 +205,7 @@ function startCapture(
   });
 }
 
-function beginStreaming({ take, indicator, audio, pause, tokens, endDetection }: RunningTake): void {
+function beginStreaming({ take, indicator, audio, tokens, endDetection }: RunningTake): void {
   tokens.scheduleTranscriptionTokenRefresh();
   externalMeetingActions.streaming();
   take.startedAt = Date.now();
@@ -213,5 +213,4 @@ function beginStreaming({ take, indicator, audio, pause, tokens, endDetection }:
   audio.start();
   endDetection.startEndDetection();
   logger.info("Transcription flow complete — streaming");
-  pause.start();
 }
