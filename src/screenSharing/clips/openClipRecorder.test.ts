@@ -44,13 +44,13 @@ class RecorderPage extends TestPage {
   }
 }
 
-function setUp(t: TestContext, options?: { readonly hasDocument: boolean }) {
+function setUp(t: TestContext) {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   t.mock.method(console, "warn", () => {});
   loadTabs();
   currentViewActions.selectServer(HERE);
   openedTabs.length = 0;
-  const page = new RecorderPage(t, HOME_TAB_ID, HERE, HERE, options).show();
+  const page = new RecorderPage(t, HOME_TAB_ID, HERE).show();
   /** Resolves once the launch is over, or 4 seconds after the page was asked. */
   async function open(): Promise<void> {
     const opened = openClipRecorder();
@@ -78,28 +78,12 @@ test("leaves the recorder to the page if that answers, and otherwise loads it in
   }
 });
 
-test("asks a page that reloads once it has loaded, and replaces one that does not load", async (t) => {
-  const { page, open } = setUp(t);
-  page.isLoading = true;
-  await open();
-  assert.deepEqual([page.wasAsked, page.loads], [false, [RECORDER]]);
-
-  page.onAsked = () => page.acknowledge();
-  const opened = openClipRecorder();
-  await settle();
-  page.isLoading = false;
-  page.navigate();
-  page.emit("did-stop-loading");
-  await opened;
-  assert.deepEqual([page.wasAsked, page.loads], [true, [RECORDER]]);
-});
-
-for (const [name, state, hasDocument] of [
-  ["the first load of a page", { isLoading: true }, false],
-  ["a crashed page", { hasCrashed: true }, true],
+for (const [name, state] of [
+  ["loading", { isLoading: true }],
+  ["crashed", { hasCrashed: true }],
 ] as const) {
-  test(`replaces ${name} at once`, async (t) => {
-    const { page } = setUp(t, { hasDocument });
+  test(`replaces a ${name} page at once`, async (t) => {
+    const { page } = setUp(t);
     Object.assign(page, state);
     await openClipRecorder();
     await settle();

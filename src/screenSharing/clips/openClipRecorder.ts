@@ -16,16 +16,12 @@ import { isWorkspaceShutdownPending } from "../../serverView/views/registry.ts";
 import { getRecordingClipTake } from "../../state/live/captureState.ts";
 import { MENU_BAR_RECORD_CLIP_CLICKED } from "../../store/actions.shared.ts";
 import { listen } from "../../store/store.shared.ts";
-import {
-  captureWorkspaceDocumentLifetime,
-  hasCommittedDocument,
-} from "../../workspaceContents/documentLifetimes.ts";
+import { captureWorkspaceDocumentLifetime } from "../../workspaceContents/documentLifetimes.ts";
 import { getActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 
 const logger = createLogger("ui/clipRecorderLaunch");
 
 const OPEN_ACK_TIMEOUT_MS = 4000;
-const LOAD_TIMEOUT_MS = 4000;
 
 /** Opens the recorder when the user asks for it in the application menu or the tray menu. */
 export function listenForRecordClipClicks(): Undo {
@@ -41,33 +37,21 @@ export async function openClipRecorder(): Promise<void> {
   const reference = getWorkspaceReference();
   if (!reference) return;
   const page = getActiveWorkspaceTabContents();
-  const isInFront = () =>
+  const hasSameDocument = page ? captureWorkspaceDocumentLifetime(page) : () => true;
+  const isCurrent = () =>
     !isWorkspaceShutdownPending() &&
     getWorkspaceReference() === reference &&
-    getActiveWorkspaceTabContents() === page;
+    getActiveWorkspaceTabContents() === page &&
+    hasSameDocument();
   try {
     await revealRootWindowForUserActivation();
-    // A page is asked before it is left, but answers only once it has loaded. The first load can be replaced.
-    if (page && isInFront() && hasCommittedDocument(page) && page.isLoadingMainFrame())
-      await waitForLoad(page);
-    if (!isInFront()) return;
-    const hasSameDocument = page ? captureWorkspaceDocumentLifetime(page) : () => true;
-    const isCurrent = () => isInFront() && hasSameDocument();
+    if (!isCurrent()) return;
     const canAnswer = page && !page.isCrashed() && !page.isLoadingMainFrame();
     if (canAnswer && (await askActivePageToOpen(page))) return;
     if (isCurrent()) await navigateToRecorder(reference, isCurrent);
   } catch (error) {
     logger.warn("Failed to open the clip recorder", error);
   }
-}
-
-async function waitForLoad(page: WebContents): Promise<void> {
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const timer = setTimeout(resolve, LOAD_TIMEOUT_MS).unref();
-  page.once("did-stop-loading", resolve);
-  await promise;
-  clearTimeout(timer);
-  page.removeListener("did-stop-loading", resolve);
 }
 
 /** Resolves to false if the page does not answer, for example because it has no recorder. */
