@@ -21,6 +21,13 @@ test("the screen page shows the windows and forwards mouse and keyboard input", 
   await screen.type("ab");
   await view.waitFor("document.title === 'Touched:ab'");
 
+  const page = await application.page("window.html");
+  const press = { x: 40, y: 70, button: "left", clickCount: 1 } as const;
+  await application.automation.screen.mouse(page.id, { type: "mouseDown", ...press });
+  await application.automation.screen.mouse(page.id, { type: "mouseUp", ...press });
+  await screen.click("[role=menuitemradio]", { text: "Four & five" });
+  await page.waitFor("document.title === 'Four & five'");
+
   await screen.press("Control+Shift+A");
   await application.waitForOutput(/Pressed the shortcut/);
   assert.equal(await view.evaluate("document.title"), "Touched:ab");

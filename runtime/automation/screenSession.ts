@@ -1,6 +1,6 @@
 import { toKeyboardInput } from "../engine/input/input.ts";
 import type { PageInput } from "../engine/pages/pageHost.ts";
-import { listPages } from "../engine/pages/webContents.ts";
+import { listPages, webContents } from "../engine/pages/webContents.ts";
 import { controls } from "../shell/controls.ts";
 import { pressAccelerator } from "../shell/menus/menuControls.ts";
 import { nativeTheme } from "../shell/system/nativeTheme.ts";
@@ -9,6 +9,7 @@ import { screen as displays } from "../shell/windows/displays.ts";
 import { changeDisplay } from "./changeDisplay.ts";
 import { describeWindows } from "./describeWindows.ts";
 import type { Desktop, HitTestResult, Screen } from "./desktop.shared.ts";
+import { closeList, noticeList, readOpenList } from "./dropDownList.ts";
 import { hitTestThroughViews } from "./hitTest.ts";
 import { pages, sendInput } from "./pages.ts";
 import { watchDesktop } from "./watchDesktop.ts";
@@ -29,7 +30,7 @@ function describeDesktop(): Desktop {
     display: { ...size, scaleFactor },
     windows: shownWindows,
     menuBar: process.platform === "darwin" ? menus.read("application") : [],
-    openMenu: menus.readOpen(),
+    openMenu: menus.readOpen() ?? readOpenList(),
     messageBoxes: messageBoxes.list().map((box) => {
       const over = shownWindows.find(({ id }) => id === box.window)?.content;
       return { ...box, over };
@@ -53,6 +54,7 @@ function describeSingleWindow(wanted: string): Desktop {
 
 async function moveMouse(page: number, input: PageInput): Promise<HitTestResult | undefined> {
   await sendInput(page, input);
+  if (input.type === "mouseDown") noticeList(webContents.fromId(page));
   return input.type === "mouseMove" ? hitTestThroughViews(page, input.x, input.y) : undefined;
 }
 
@@ -74,6 +76,7 @@ async function pressKey(input: PageInput): Promise<void> {
     // If a key closed the page, sending the rest of the keystroke fails.
     if (!contents.isDestroyed()) throw error;
   });
+  if (input.type === "keyDown") noticeList(contents);
 }
 
 async function readSelection(): Promise<string> {
@@ -113,8 +116,14 @@ export function createScreen(disconnected: AbortSignal): Screen {
       else windows[button](id);
     },
     pressThumbarButton: windows.pressThumbarButton,
-    pickMenuItem: menus.pick,
-    closeMenu: menus.close,
+    pickMenuItem(owner, path) {
+      if (owner === "open" && !menus.readOpen()) void closeList(path[0]);
+      else menus.pick(owner, path);
+    },
+    closeMenu() {
+      menus.close();
+      void closeList();
+    },
     answerMessageBox: (id, button, checkboxChecked) => messageBoxes.answer(id, { button, checkboxChecked }),
     dismissMessageBox: (id) => messageBoxes.answer(id, {}),
     clickTrayIcon: tray.click,
