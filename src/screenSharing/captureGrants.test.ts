@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { getNativeScreenSharingState } from "../state/live/captureState.ts";
 import { pickWindow, setUpCaptures } from "../testing/media/testCaptures.ts";
+import { notePageLeaving } from "../workspaceContents/documentLifetimes.ts";
 import { hasServerWebContentsActiveCapture } from "../workspaceContents/mediaOwnership.ts";
 import { createStopActions } from "./stopActions.ts";
 
@@ -81,6 +82,15 @@ test("a capture that the page never confirms is stopped by force", (t) => {
   assert.equal(readShown(), "B (stopping)");
   tick(1500);
   assert.deepEqual(page.loads, ["reload ignoring the cache"]);
+});
+
+test("a forced stop does not send the page's form again", (t) => {
+  const { page, session, stopper, share } = setUpCaptures(t);
+  notePageLeaving(page.contents, true);
+  page.startLoad(page.url).navigate();
+  share("A");
+  stopper.forceStopSharingWorkspace(session.grant!, "unconfirmed");
+  assert.deepEqual(page.loads, [page.url]);
 });
 
 test("unlocking the screen does not weaken the stop that waking up has begun", (t) => {

@@ -1,5 +1,6 @@
 import { createLogger } from "../logging/logger.shared.ts";
 import { restartRenderer } from "../serverView/views/loading/hungRenderer.ts";
+import { isFormAnswer } from "../workspaceContents/documentLifetimes.ts";
 import { takeLeavingAttempt } from "../workspaceContents/pageConsent.ts";
 import type { CaptureGrant } from "./captureGrant.ts";
 import type { CaptureSession } from "./captureSession.ts";
@@ -113,9 +114,11 @@ export class ShareStopper {
     logger.warn(reason);
     this.#answerUnloadRefusal(grant, intent);
     this.#timer = setTimeout(() => this.#terminate(grant), SCREEN_SHARING_STOP_FALLBACK_DELAY).unref();
+    const { owner } = grant;
     try {
-      // The navigation ends the grant.
-      grant.owner.reloadIgnoringCache();
+      // The navigation ends the grant. A reload would send a form again.
+      if (isFormAnswer(owner)) owner.loadURL(owner.getURL()).catch(() => {});
+      else owner.reloadIgnoringCache();
     } catch (error) {
       logger.error("Failed to reload sharing workspace:", error);
     }
