@@ -6,7 +6,6 @@ export const loadingError = {
   retrying: "Retrying…",
   reloadCountdown: "Reload (<countdown>{{seconds}}</countdown>)",
   exhausted: "Still no luck after several attempts. Check your connection, then try again.",
-  formSent: "You had just sent a form, so Zorbel doesn’t reload this page by itself.",
   crashAnnouncement: "This workspace stopped working",
   crashTitle: "Its page crashed. Zorbel is reloading it automatically…",
   crashExhausted: "It keeps crashing. Reload to try again, or restart Zorbel if it continues.",

@@ -104,7 +104,7 @@ export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
       </div>
       <div role="alert">
         <h1>{t(texts.title)}</h1>
-        <p>{t(isFormAnswer ? "loadingError.formSent" : explanation)}</p>
+        {!isFormAnswer && <p>{t(explanation)}</p>}
       </div>
       {isReloading ? (
         <p role="status">
