@@ -144,6 +144,25 @@ test("the picker ignores clicks and keys that the user meant for the page behind
   await playground.result("share-screen", /^Live/);
 });
 
+test("the picker opens beside a call that is in a window of its own", async () => {
+  const { automation, playground, waitFor, waitForPicker } = await startCapturing({ platform: "win32" });
+  const [display] = await automation.displays.list();
+  await automation.displays.change(display!.id, { bounds: { x: 0, y: 0, width: 1440, height: 900 } });
+  await automation.windows.maximize((await automation.windows.list())[0]!.id);
+  await playground.page.press("Shift");
+  await playground.page.evaluate("documentPictureInPicture.requestWindow().then(() => {})");
+  const call = await waitFor("the call's window", async () =>
+    (await automation.windows.list()).find(({ looks, visible }) => visible && looks.alwaysOnTop),
+  );
+  await playground.click("share-screen");
+  const picker = await waitForPicker();
+  const right = await picker.evaluate<number>(
+    `document.querySelector("[role=dialog]").getBoundingClientRect().right`,
+  );
+  const { content } = (await automation.windows.list()).find(({ looks }) => !looks.alwaysOnTop)!;
+  assert.ok(content.x + right < call.bounds.x, `${content.x + right} < ${call.bounds.x}`);
+});
+
 test("a page that cannot stop keeps sharing, and loses its process when the computer goes to sleep", async () => {
   const { automation, playground, waitForPicker, waitForPill, waitForPillToGo } = await startCapturing({
     platform: "win32",

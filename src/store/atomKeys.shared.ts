@@ -14,6 +14,7 @@ export const MAIN_OWNED_ATOM_KEYS = [
   "notifierServedWorkspaces",
   "openDialog",
   "policyLockedAtomKeys",
+  "screenSharingCoveredWidth",
   "screenSharingIncludeSystemAudio",
   "screenSharingSourceKind",
   "updateDownloadProgress",

@@ -114,6 +114,13 @@ export function hasAutomaticPipWindow(opener: WebContents): boolean {
   return ownWindows.get(opener)?.isAutomatic === true;
 }
 
+/** Returns the windows that users have opened. They stay above the main window and its dialogs. */
+export function listForegroundPipWindows(): BrowserWindow[] {
+  return [...ownWindows.values()]
+    .filter(({ window, isAutomatic }) => !isAutomatic && !window.isDestroyed())
+    .map(({ window }) => window);
+}
+
 export function findPipOpener(window: BrowserWindow): WebContents | undefined {
   return [...ownWindows].find(([, own]) => own.window === window)?.[0];
 }

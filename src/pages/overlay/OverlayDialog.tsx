@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, use, useId } from "react";
+import { type ComponentProps, type CSSProperties, type ReactNode, use, useId } from "react";
 import { Dialog, Heading, Modal, ModalOverlay, OverlayTriggerStateContext } from "react-aria-components";
 import { t } from "../../i18n/translate.shared.ts";
 import { DIALOG_DISMISSALS, type OpenDialogKey } from "../../rootWindow/overlay/openDialog.shared.ts";
@@ -13,6 +13,7 @@ interface OverlayDialogProps {
   /** Leaves the title to assistive technology. */
   readonly isTitleHidden?: boolean;
   readonly description?: string;
+  readonly style?: CSSProperties;
   readonly children: ReactNode;
 }
 
@@ -20,7 +21,14 @@ interface OverlayDialogProps {
  * The frame of every dialog. Escape, a backdrop click and a `DialogClose` only dispatch the dismiss action;
  * the main process then closes the dialog. The popup takes the focus unless a child has `autoFocus`.
  */
-export function OverlayDialog({ dialog, title, isTitleHidden, description, children }: OverlayDialogProps) {
+export function OverlayDialog({
+  dialog,
+  title,
+  isTitleHidden,
+  description,
+  style,
+  children,
+}: OverlayDialogProps) {
   const descriptionId = useId();
   return (
     <ModalOverlay
@@ -29,7 +37,7 @@ export function OverlayDialog({ dialog, title, isTitleHidden, description, child
       isDismissable
       onOpenChange={() => dispatch({ type: DIALOG_DISMISSALS[dialog] })}
     >
-      <Modal className={joinClassNames("popup", dialog)}>
+      <Modal className={joinClassNames("popup", dialog)} style={style}>
         <Dialog className="dialog" aria-describedby={description ? descriptionId : undefined}>
           <div className={isTitleHidden ? "visually-hidden" : "dialog-header"}>
             <Heading slot="title">{title}</Heading>

@@ -1,3 +1,4 @@
+import { listForegroundPipWindows } from "../../calls/pictureInPicture/pipRegistry.ts";
 import { createListeners } from "../../lang/listeners.shared.ts";
 import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
 import { isBoundedString, isRecord } from "../../lang/values.shared.ts";
@@ -5,6 +6,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { isWindowOnScreen } from "../../platform/windowPresence.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
+import { setScreenSharingCoveredWidth } from "../../state/live/screenSourcePresets.shared.ts";
 import type { ActionPayloads } from "../../store/actionPayloads.shared.ts";
 import {
   CLEAR_CACHE_TRIGGERED,
@@ -104,6 +106,7 @@ export class SourcePicker {
     this.#open = { picked, timer, queuedRequests: 0 };
     this.#openListeners.notify();
     this.#sources.resetScreenShareThumbnailCadence();
+    setScreenSharingCoveredWidth(measureCoveredWidth());
     dispatch({ type: WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED, payload: defaults });
     revealRootWindowForSourcePicker();
     return picked.promise;
@@ -128,6 +131,18 @@ export class SourcePicker {
     picked.resolve(selection);
     this.#openListeners.notify();
   }
+}
+
+/** Ignores a call that the user has moved to the left half of the window, away from the picker's buttons. */
+function measureCoveredWidth(): number {
+  const area = getLiveRootWindow()?.getContentBounds();
+  if (!area) return 0;
+  const widths = listForegroundPipWindows()
+    .filter(isWindowOnScreen)
+    .map((window) => window.getBounds())
+    .filter(({ x, width }) => x + width / 2 > area.x + area.width / 2)
+    .map(({ x }) => area.x + area.width - x);
+  return Math.max(0, ...widths);
 }
 
 function revealRootWindowForSourcePicker(): void {

@@ -13,3 +13,10 @@ export const setScreenSharingIncludeSystemAudio = syncAtomFromMain(
   screenSharingIncludeSystemAudioAtom,
   "screenSharingIncludeSystemAudio",
 );
+
+/** How much of the window, from its right edge, a call's own window covers. The picker opens beside it. */
+export const screenSharingCoveredWidthAtom = atom(0);
+export const setScreenSharingCoveredWidth = syncAtomFromMain(
+  screenSharingCoveredWidthAtom,
+  "screenSharingCoveredWidth",
+);

@@ -13,6 +13,7 @@ import {
 import { t } from "../../../i18n/translate.shared.ts";
 import type { ScreenSource } from "../../../ipc/contracts/rootWindowContracts.shared.ts";
 import {
+  screenSharingCoveredWidthAtom,
   screenSharingIncludeSystemAudioAtom,
   screenSharingSourceKindAtom,
 } from "../../../state/live/screenSourcePresets.shared.ts";
@@ -42,6 +43,14 @@ const TABS = [
   { kind: "window", textKey: "screenSharing.applicationWindow", Icon: WindowIcon },
 ] as const;
 
+/** The dialog's width, with its distance from both edges of the window. */
+const OUTER_WIDTH_PX = 768;
+
+/** Moves the dialog to the left until a call's own window no longer covers it. It moves by half of its margin. */
+function getMarginBesideCall(coveredWidth: number): string {
+  return `clamp(0px, ${2 * coveredWidth + OUTER_WIDTH_PX}px - 100vw, 100vw - ${OUTER_WIDTH_PX}px)`;
+}
+
 function useScreenSources(kind: SourceKind) {
   const [state, setState] = useState(INITIAL_SOURCE_STATE);
   const [attempt, setAttempt] = useState(0);
@@ -57,6 +66,7 @@ function useScreenSources(kind: SourceKind) {
 /** Lets the user pick the screen or window that a hosted page has asked to capture. */
 export function ScreenSharingDialog() {
   const preferredKind = useAtomValue(screenSharingSourceKindAtom);
+  const coveredWidth = useAtomValue(screenSharingCoveredWidthAtom);
   const prefersSystemAudio = useAtomValue(screenSharingIncludeSystemAudioAtom);
   const [chosenKind, setChosenKind] = useState<SourceKind>();
   const [chosenId, setChosenId] = useState<string>();
@@ -112,7 +122,11 @@ export function ScreenSharingDialog() {
   }
 
   return (
-    <OverlayDialog dialog="screen-sharing" title={t("screenSharing.title")}>
+    <OverlayDialog
+      dialog="screen-sharing"
+      title={t("screenSharing.title")}
+      style={{ marginRight: getMarginBesideCall(coveredWidth) }}
+    >
       <Tabs
         className="source-tabs"
         selectedKey={kind}
