@@ -37,6 +37,8 @@ export interface RuntimeSettings {
   microphone: string;
   /** Serve the screen page and the automation API on a loopback address. */
   screen: boolean;
+  /** The URL of that page before a restart, which then keeps it. */
+  address?: string;
   /**
    * Automation controls to call before the application's main module loads, for example `["credentialStore",
    * "setLocked", true]`.

@@ -82,6 +82,8 @@ async function seedNewProfile(): Promise<void> {
   });
 }
 
+let shownAddress: string | undefined;
+
 async function startOnStandIn(network: Network): Promise<StartedApplication> {
   const run = startRun(
     {
@@ -90,6 +92,7 @@ async function startOnStandIn(network: Network): Promise<StartedApplication> {
       appData: developmentFolder,
       arguments: ownArguments,
       network,
+      address: shownAddress,
       ...packaged?.settings,
       prepare: [
         ["systemBrowser", "makeDefault"],
@@ -100,7 +103,6 @@ async function startOnStandIn(network: Network): Promise<StartedApplication> {
     },
     { ...environment, ...packaged?.environment },
   );
-  let shownAddress: string | undefined;
   run.process.stderr!.on("data", (text) => writeSync(log, text));
   run.process.stdout!.on("data", (text) => {
     writeSync(log, text);

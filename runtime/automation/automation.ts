@@ -28,6 +28,9 @@ function createAutomation(disconnected: AbortSignal) {
 export type Automation = ReturnType<typeof createAutomation>;
 
 /** Serves the automation API and the screen page from this process, and announces their URL. */
-export async function startAutomation({ screen }: RuntimeSettings): Promise<void> {
-  if (screen) announceAddress(await serveAutomation(createAutomation), getName());
+export async function startAutomation(settings: RuntimeSettings): Promise<void> {
+  if (!settings.screen) return;
+  // `app.relaunch()` passes the settings on.
+  settings.address = await serveAutomation(createAutomation, settings.address);
+  announceAddress(settings.address, getName());
 }

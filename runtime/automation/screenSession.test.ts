@@ -54,3 +54,14 @@ test("the screen page shows the windows and forwards mouse and keyboard input", 
   assert.equal((await application.waitForExit()).code, 3);
   await screen.waitFor("document.body.innerText.includes('The application has exited')");
 });
+
+test("the screen page shows the application again after a restart", async () => {
+  await using application = await startApplication({ appPath });
+  await using browser = await startApplication({ appPath, arguments: [findAddress(application.output)!] });
+  const screen = await browser.page("Fixture");
+  await screen.click("button", { text: "File" });
+  await screen.click("[role=menuitem]", { text: "Restart" });
+  await application.waitForRelaunch();
+  await screen.click("[aria-label=View]");
+  await (await application.page("view.html")).waitFor("document.title.startsWith('Touched')");
+});

@@ -30,10 +30,15 @@ const HEADERS = {
 /**
  * Serves the screen page and, over a WebSocket at the same URL, the API that `createApi` returns for each
  * client (a test, the picture command or the screen page). The URL gives full control of the application, so
- * it contains a secret and the server listens on loopback only.
+ * it contains a secret and the server listens on loopback only. Uses the URL `previous` again if it can.
  */
-export async function serveAutomation(createApi: (disconnected: AbortSignal) => object): Promise<string> {
-  const root = `/${randomBytes(SECRET_BYTES).toString("base64url")}/`;
+export async function serveAutomation(
+  createApi: (disconnected: AbortSignal) => object,
+  previous?: string,
+): Promise<string> {
+  const { port, pathname: root } = new URL(
+    previous ?? `http://${LOOPBACK}/${randomBytes(SECRET_BYTES).toString("base64url")}/`,
+  );
   const server = createServer((request, response) => void serveFile(request, response, root));
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
 
@@ -50,9 +55,12 @@ export async function serveAutomation(createApi: (disconnected: AbortSignal) => 
   server.on("connection", (socket) => socket.unref());
   server.unref();
 
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject).listen(0, LOOPBACK, resolve);
-  });
+  const listen = (wanted: number) =>
+    new Promise<void>((resolve, reject) => {
+      server.once("error", reject).listen(wanted, LOOPBACK, resolve);
+    });
+  // Another process may have taken the port in the meantime.
+  await listen(Number(port)).catch(() => listen(0));
   const address = server.address();
   if (address === null || typeof address === "string") throw new Error("The automation server has no port");
   return `http://${LOOPBACK}:${address.port}${root}`;

@@ -115,6 +115,8 @@ export class Application implements AsyncDisposable {
   #options: StartOptions;
   #run!: Run;
   #address: string | undefined;
+  /** The length of the output that announced the address. */
+  #readOutput = 0;
   #automation: Remote<Automation> | undefined;
 
   constructor(options: StartOptions) {
@@ -143,6 +145,7 @@ export class Application implements AsyncDisposable {
   async start(): Promise<void> {
     this.#automation = undefined;
     this.#address = undefined;
+    this.#readOutput = 0;
     this.#run = this.#startProcess();
     await this.#connect("the application to start");
   }
@@ -153,12 +156,13 @@ export class Application implements AsyncDisposable {
   }
 
   async #connect(description: string): Promise<void> {
-    const previous = this.#address;
     const probe = async () => {
-      const newest = findAddress(this.output);
-      if (!newest || newest === previous) return false;
+      const { output } = this;
+      const newest = findAddress(output.slice(this.#readOutput));
+      if (!newest) return false;
       ({ automation: this.#automation } = await connectAutomation(newest));
       this.#address = newest;
+      this.#readOutput = output.length;
       return true;
     };
     await this.waitFor(description, probe, { within: START_WITHIN_MS });

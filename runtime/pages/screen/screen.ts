@@ -16,6 +16,8 @@ import { createNotification } from "./notifications.ts";
 import { createPanel } from "./panel.ts";
 import { createWindowFrame } from "./windowFrame.ts";
 
+const RECONNECT_INTERVAL_MS = 500;
+
 const findElement = (id: string) => document.getElementById(id)!;
 
 async function connect(): Promise<Screen> {
@@ -28,10 +30,17 @@ async function connect(): Promise<Screen> {
   socket.addEventListener("close", () => {
     calls.close("The application has exited");
     document.body.className = "exited";
+    setInterval(reloadAfterRestart, RECONNECT_INTERVAL_MS);
   });
   await new Promise((resolve) => socket.addEventListener("open", resolve));
   const { screen } = await calls.open<{ screen: Screen }>();
   return screen;
+}
+
+/** A restarted application has the same URL. */
+async function reloadAfterRestart(): Promise<void> {
+  const answer = await fetch(location.href).catch(() => undefined);
+  if (answer?.ok) location.reload();
 }
 
 function createViewer(screen: Screen): Viewer {
