@@ -11,7 +11,7 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { runInDocument } from "../workspaceContents/documentLifetimes.ts";
 import { CHROME_BAR_HEIGHT, supportsWindowsBackdropMaterial } from "./chromeBar.shared.ts";
 import { isLaunchSplashVisible, ZORBEL_NATIVE_SPLASH_COLOR } from "./launchSplash/launchSplashView.ts";
-import { getLiveRootWindow, hasTransparentRootWindow } from "./rootWindow.ts";
+import { getLiveRootWindow, rootWindow } from "./rootWindow.ts";
 
 const logger = createLogger("rootWindow");
 
@@ -24,10 +24,6 @@ const APP_BACKGROUND_COLOR: Record<ChromeScheme, string> = { dark: "#131318", li
 
 const hasBackdropMaterial = supportsWindowsBackdropMaterial(process.platform, process.getSystemVersion());
 
-/** The colour scheme reported by the active workspace. When null, the chrome follows the OS. */
-let chromeScheme: ChromeScheme | null = null;
-const windowsWithBackdrop = new WeakSet<BrowserWindow>();
-
 export function getOsChromeScheme(): ChromeScheme {
   return nativeTheme.shouldUseDarkColors ? "dark" : "light";
 }
@@ -38,12 +34,12 @@ export function getAppBackgroundColor(theme?: string): string {
 }
 
 function getEffectiveScheme(): ChromeScheme {
-  return chromeScheme ?? getOsChromeScheme();
+  return rootWindow.chromeScheme ?? getOsChromeScheme();
 }
 
 export function setRootChromeScheme(scheme: ChromeScheme | null): void {
-  if (scheme === chromeScheme) return;
-  chromeScheme = scheme;
+  if (scheme === rootWindow.chromeScheme) return;
+  rootWindow.chromeScheme = scheme;
   syncChromeTheme();
 }
 
@@ -104,13 +100,13 @@ export function getBackgroundOptions(hasVibrancy: boolean): BrowserWindowConstru
  * with `getBackgroundOptions`.
  */
 export function followChromeTheme(window: BrowserWindow): Undo {
-  if (isWindowsBackdropActive()) windowsWithBackdrop.add(window);
+  rootWindow.hasBackdrop = isWindowsBackdropActive();
   window.webContents.on("dom-ready", () => void syncRendererColorScheme());
   const theme = listenTo(nativeTheme);
   theme.on("updated", syncChromeTheme);
   return () => {
     theme.stop();
-    chromeScheme = null;
+    rootWindow.chromeScheme = null;
   };
 }
 
@@ -122,14 +118,11 @@ function syncChromeTheme(): void {
 
 function applyNativeChrome(window: BrowserWindow): void {
   // Set the material first, because `setBackgroundMaterial` resets the window's background colour.
-  if (isWindowsBackdropActive() !== windowsWithBackdrop.has(window)) toggleBackdrop(window);
+  if (isWindowsBackdropActive() !== rootWindow.hasBackdrop) {
+    rootWindow.hasBackdrop = !rootWindow.hasBackdrop;
+    window.setBackgroundMaterial(rootWindow.hasBackdrop ? "tabbed" : "none");
+  }
   paintNativeChrome(window, getRootWindowBackgroundColor(), getCaptionButtonOverlay);
-}
-
-function toggleBackdrop(window: BrowserWindow): void {
-  const hadBackdrop = windowsWithBackdrop.delete(window);
-  if (!hadBackdrop) windowsWithBackdrop.add(window);
-  window.setBackgroundMaterial(hadBackdrop ? "none" : "tabbed");
 }
 
 function paintNativeChrome(
@@ -137,7 +130,7 @@ function paintNativeChrome(
   background: string,
   getOverlay: () => TitleBarOverlay,
 ): void {
-  if (!hasTransparentRootWindow()) window.setBackgroundColor(background);
+  if (!rootWindow.isTransparent) window.setBackgroundColor(background);
   if (process.platform === "win32") window.setTitleBarOverlay(getOverlay());
 }
 

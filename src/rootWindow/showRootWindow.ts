@@ -8,15 +8,13 @@ import { desktopStore } from "../store/store.shared.ts";
 import { applyLaunchSplashChrome, restoreChromeBackgroundAfterSplash } from "./chrome.ts";
 import { markLaunchSplashShellReady, showLaunchSplash } from "./launchSplash/launchSplashView.ts";
 import { loadRootWindowOwned } from "./rootPage/rootPage.ts";
-import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
+import { getLiveRootWindow, getRootWindow, rootWindow } from "./rootWindow.ts";
 import { correctBoundsAfterMacShow, resolveRootWindowBounds } from "./rootWindowBounds.ts";
 import { setupRootWindow } from "./setupRootWindow.ts";
-import { getLatestVisibilityIntent, revealWindow } from "./visibility.ts";
-import { applyRootWindowState, isInitialRootWindowStateApplied } from "./windowState.ts";
+import { revealWindow } from "./visibility.ts";
+import { applyRootWindowState } from "./windowState.ts";
 
 const logger = createLogger("rootWindow");
-
-let isPresentedUnderSplash = false;
 
 /** A hidden start is honoured only if the dock or a tray icon lets the user open the window. */
 function isBackgroundLaunch(): boolean {
@@ -34,14 +32,13 @@ function resolveStoredBounds(): Rectangle {
  */
 export function presentRootWindowUnderLaunchSplash(): boolean {
   const window = getLiveRootWindow();
-  if (!window || isInitialRootWindowStateApplied() || isRootWindowInTerminalDrain()) return false;
-  if (getLatestVisibilityIntent() === "hide" || isBackgroundLaunch()) return false;
+  if (!window || rootWindow.isInitialStateApplied || isRootWindowInTerminalDrain()) return false;
+  if (rootWindow.visibilityRequest?.intent === "hide" || isBackgroundLaunch()) return false;
 
   applyLaunchSplashChrome(window);
   showLaunchSplash(window, { version: app.getVersion(), onHidden: restoreChromeBackgroundAfterSplash });
   const intendedBounds = resolveStoredBounds();
   applyRootWindowState(window, { restoreVisibility: true, intendedBounds });
-  isPresentedUnderSplash = true;
   showAsIntended(window);
   correctBoundsAfterMacShow(window, intendedBounds);
   return true;
@@ -53,11 +50,12 @@ export function presentRootWindowUnderLaunchSplash(): boolean {
  */
 export async function showRootWindow(): Promise<void> {
   const window = await getRootWindow();
+  const isPresentedUnderSplash = rootWindow.isInitialStateApplied;
   const isInBackground = isBackgroundLaunch();
   const intendedBounds = resolveStoredBounds();
   const applyStateOnce = (mayShow: boolean) => {
-    if (isInitialRootWindowStateApplied()) return;
-    const restoreVisibility = mayShow && getLatestVisibilityIntent() !== "hide";
+    if (rootWindow.isInitialStateApplied) return;
+    const restoreVisibility = mayShow && rootWindow.visibilityRequest?.intent !== "hide";
     applyRootWindowState(window, { restoreVisibility, intendedBounds });
   };
 
@@ -67,7 +65,7 @@ export async function showRootWindow(): Promise<void> {
   markLaunchSplashShellReady();
   if (isRootWindowInTerminalDrain()) return;
 
-  const startsHidden = isInBackground && getLatestVisibilityIntent() !== "show";
+  const startsHidden = isInBackground && rootWindow.visibilityRequest?.intent !== "show";
   applyStateOnce(!startsHidden);
   if (startsHidden) {
     logger.debug("Start application in background");
@@ -80,7 +78,7 @@ export async function showRootWindow(): Promise<void> {
 }
 
 function showAsIntended(window: BrowserWindow): void {
-  const intent = getLatestVisibilityIntent();
+  const intent = rootWindow.visibilityRequest?.intent;
   if (intent === "show") revealWindow(window);
   else if (intent !== "hide" && isWindowHidden(window)) window.show();
 }

@@ -2,31 +2,23 @@ import { app, type BrowserWindow } from "electron";
 import { isRootWindowInTerminalDrain, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
 import { hideWindow, isWindowHidden } from "../platform/windowPresence.ts";
 import { showInPlace } from "./placeWindow.ts";
-import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
+import { getLiveRootWindow, getRootWindow, rootWindow } from "./rootWindow.ts";
 import { bringOnScreen } from "./rootWindowBounds.ts";
-import { isInitialRootWindowStateApplied, storeLastRootWindowState } from "./windowState.ts";
+import { storeLastRootWindowState } from "./windowState.ts";
 
 /** The macOS animation takes about a second. */
 const LEAVE_FULL_SCREEN_TIMEOUT_MS = 3000;
 
-type VisibilityIntent = "show" | "hide";
-
-let latestIntent: VisibilityIntent | undefined;
-let intentGeneration = 0;
+export type VisibilityIntent = "show" | "hide";
 
 /**
  * Records a show or hide request. The latest request wins, even if an earlier one is still in progress.
  * Returns a function that checks whether this request is still the latest.
  */
 export function recordVisibilityIntent(intent: VisibilityIntent): () => boolean {
-  latestIntent = intent;
-  intentGeneration += 1;
-  const generation = intentGeneration;
-  return () => generation === intentGeneration;
-}
-
-export function getLatestVisibilityIntent(): VisibilityIntent | undefined {
-  return latestIntent;
+  const request = { intent };
+  rootWindow.visibilityRequest = request;
+  return () => rootWindow.visibilityRequest === request;
 }
 
 /** Restores, shows and focuses any window, in front of other applications. */
@@ -54,7 +46,7 @@ export async function revealRootWindowForUserActivation(): Promise<void> {
   if (isRootWindowInTerminalDrain()) return;
   const isLatest = recordVisibilityIntent("show");
   const window = await getRootWindow();
-  if (isInitialRootWindowStateApplied() && isLatest()) revealWindow(window);
+  if (rootWindow.isInitialStateApplied && isLatest()) revealWindow(window);
 }
 
 export async function hideRootWindowForUserActivation(): Promise<void> {

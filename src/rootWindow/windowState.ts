@@ -10,7 +10,7 @@ import {
 } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { placeWindow, showInPlace } from "./placeWindow.ts";
-import { getLiveRootWindow } from "./rootWindow.ts";
+import { getLiveRootWindow, rootWindow } from "./rootWindow.ts";
 
 const STATE_WRITE_DELAY_MS = 1000;
 
@@ -25,26 +25,9 @@ const WINDOW_STATE_EVENTS = [
   "restore",
 ] as const;
 
-/** True once the saved state has been applied to the window. Until then it must not be overwritten. */
-let isInitialStateApplied = false;
-/** True once the final state has been stored during shutdown. Later window changes are not saved. */
-let isLastStateStored = false;
-/**
- * True while maximising is deferred until 'focus' after a hidden start. The window is saved as maximised
- * meanwhile, so that the state survives a run in which it is never opened.
- */
-let isMaximizedOnFocus = false;
-
-/** Windows whose full screen was requested by a page, for example for a video, rather than by the user. */
-const fullScreenForPage = new WeakSet<BrowserWindow>();
-
 /** Ends the window's full screen if a page requested it. Electron doesn't when that page is closed. */
-export function leaveFullScreenForPage(window: BrowserWindow): void {
-  if (fullScreenForPage.has(window)) window.setFullScreen(false);
-}
-
-export function isInitialRootWindowStateApplied(): boolean {
-  return isInitialStateApplied;
+export function leaveFullScreenForPage(): void {
+  if (rootWindow.isFullScreenForPage) getLiveRootWindow()?.setFullScreen(false);
 }
 
 interface Presentation {
@@ -54,11 +37,11 @@ interface Presentation {
 
 /** Applies the saved window state. Called once per run. The minimised state is not restored. */
 export function applyRootWindowState(window: BrowserWindow, presentation: Presentation): void {
-  isInitialStateApplied = true;
+  rootWindow.isInitialStateApplied = true;
   if (window.isVisible()) return;
   const { maximized, fullscreen } = desktopStore.get(rootWindowStateAtom);
   const enlarge = () => {
-    isMaximizedOnFocus = false;
+    rootWindow.isMaximizedOnFocus = false;
     if (maximized) window.maximize();
     if (fullscreen) window.setFullScreen(true);
   };
@@ -69,7 +52,7 @@ export function applyRootWindowState(window: BrowserWindow, presentation: Presen
     window.focus();
   } else if (maximized || fullscreen) {
     // `maximize` and `setFullScreen` would both show the window, so defer them until it is focused.
-    isMaximizedOnFocus = maximized;
+    rootWindow.isMaximizedOnFocus = maximized;
     window.once("focus", enlarge);
   }
 }
@@ -77,7 +60,7 @@ export function applyRootWindowState(window: BrowserWindow, presentation: Presen
 /** `isMaximized()` is false while the window is minimised or in full screen, so use the stored state then. */
 export function isRootWindowMaximized(window: BrowserWindow): boolean {
   if (window.isMinimized() || window.isFullScreen()) return desktopStore.get(rootWindowStateAtom).maximized;
-  return window.isMaximized() || isMaximizedOnFocus;
+  return window.isMaximized() || rootWindow.isMaximizedOnFocus;
 }
 
 /**
@@ -92,7 +75,7 @@ function readNormalBounds(window: BrowserWindow): RootWindowState["bounds"] {
 function readRootWindowState(window: BrowserWindow): RootWindowState {
   const maximized = isRootWindowMaximized(window);
   const minimized = window.isMinimized();
-  const fullscreen = window.isFullScreen() && !fullScreenForPage.has(window);
+  const fullscreen = window.isFullScreen() && !rootWindow.isFullScreenForPage;
   return {
     focused: true,
     visible: !isWindowHidden(window),
@@ -106,17 +89,18 @@ function readRootWindowState(window: BrowserWindow): RootWindowState {
 
 export function checkpointRootWindowState(): void {
   const window = getLiveRootWindow();
-  if (window && isInitialStateApplied && !isLastStateStored) setRootWindowState(readRootWindowState(window));
+  if (window && rootWindow.isInitialStateApplied && !rootWindow.isLastStateStored)
+    setRootWindowState(readRootWindowState(window));
 }
 
 /**
  * Stores the state that the next start restores. Later changes are caused by the shutdown and are ignored.
  */
 export function storeLastRootWindowState(window: BrowserWindow): void {
-  if (isInitialStateApplied && !isLastStateStored) {
+  if (rootWindow.isInitialStateApplied && !rootWindow.isLastStateStored) {
     setRootWindowState({ ...readRootWindowState(window), fullscreen: false });
   }
-  isLastStateStored = true;
+  rootWindow.isLastStateStored = true;
 }
 
 /** Debounced because a drag emits hundreds of 'move' or 'resize' events and only the final bounds matter. */
@@ -129,12 +113,12 @@ export function rememberWindowState(window: BrowserWindow): Undo {
   events.on("enter-full-screen", () => setImmediate(checkpointRootWindowState));
   events.on("leave-full-screen", () => {
     setImmediate(() => {
-      fullScreenForPage.delete(window);
+      rootWindow.isFullScreenForPage = false;
       checkpointRootWindowState();
     });
   });
   events.on("enter-html-full-screen", () => {
-    if (!desktopStore.get(rootWindowStateAtom).fullscreen) fullScreenForPage.add(window);
+    if (!desktopStore.get(rootWindowStateAtom).fullscreen) rootWindow.isFullScreenForPage = true;
   });
   events.on("resize", () => checkpointSoon());
   events.on("move", () => checkpointSoon());

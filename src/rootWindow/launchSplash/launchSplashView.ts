@@ -8,6 +8,7 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { runInDocument } from "../../workspaceContents/documentLifetimes.ts";
 import { CHROME_BAR_HEIGHT } from "../chromeBar.shared.ts";
 import { removePageView } from "../pageFocus.ts";
+import { rootWindow } from "../rootWindow.ts";
 import { type WorkspaceOutcome, watchActiveWorkspace } from "./launchSplashProbe.ts";
 import {
   LAUNCH_SPLASH_MAX_MS,
@@ -25,7 +26,7 @@ const LAUNCH_SPLASH_HIDE_BUDGET_MS = ZORBEL_SPLASH_SETTLE_BUDGET_MS + ZORBEL_SPL
 type LaunchSplashHideReason =
   WorkspaceOutcome | "no-workspace-view" | "max-duration" | "page-failed" | "shell-load-failed";
 
-interface LaunchSplashRecord {
+export interface LaunchSplash {
   readonly window: BrowserWindow;
   readonly view: WebContentsView;
   /** Kept separately because `view.webContents` is unavailable once the contents are destroyed. */
@@ -35,25 +36,17 @@ interface LaunchSplashRecord {
   readonly stopFollowingWindow: Undo;
   readonly onHidden: () => void;
   stopProbe?: Undo;
-  isHiding: boolean;
+  isHiding?: boolean;
+  isShellReady?: boolean;
+  hasMaximumPassed?: boolean;
+  hasNoWorkspace?: boolean;
 }
 
-let splash: LaunchSplashRecord | undefined;
-let didShowLaunchSplash = false;
-let isShellReady = false;
-let hasMaximumPassed = false;
-let hasNoWorkspace = false;
-
-/**
- * Covers the window until the active workspace has painted or failed, or the wait times out. Shown at most
- * once per process.
- */
+/** Covers the window until the active workspace has painted or failed, or the wait times out. */
 export function showLaunchSplash(
   window: BrowserWindow,
   { version, onHidden }: { readonly version: string; readonly onHidden: () => void },
 ): void {
-  if (didShowLaunchSplash || window.isDestroyed()) return;
-  didShowLaunchSplash = true;
   const view = createSplashView();
   const fitToWindow = () => {
     const { width, height } = window.getContentBounds();
@@ -65,20 +58,20 @@ export function showLaunchSplash(
   events.on("resize", fitToWindow);
   events.on("closed", disposeLaunchSplash);
 
-  splash = {
+  const contents = view.webContents;
+  rootWindow.launchSplash = {
     window,
     view,
-    contents: view.webContents,
+    contents,
     shownAt: performance.now(),
     maxTimer: setTimeout(handleMaxDuration, LAUNCH_SPLASH_MAX_MS).unref(),
     stopFollowingWindow: events.stop,
     onHidden,
-    isHiding: false,
   };
   const fragment = `v=${encodeURIComponent(version)}&bar=${CHROME_BAR_HEIGHT}`;
-  splash.contents.loadURL(`${LAUNCH_SPLASH_URL}#${fragment}`).catch((error) => {
+  contents.loadURL(`${LAUNCH_SPLASH_URL}#${fragment}`).catch((error) => {
     // `loadURL` also rejects if the splash was disposed while loading, which is not a failure.
-    if (!splash) return;
+    if (!rootWindow.launchSplash) return;
     logger.warn("The launch splash page failed to load", error);
     hideLaunchSplash("page-failed");
   });
@@ -99,11 +92,13 @@ function createSplashView(): WebContentsView {
 }
 
 export function isLaunchSplashVisible(): boolean {
+  const splash = rootWindow.launchSplash;
   return splash !== undefined && !splash.isHiding;
 }
 
 /** Moves the splash back to the top. Call after adding another view to the window. */
 export function raiseLaunchSplash(): void {
+  const splash = rootWindow.launchSplash;
   if (!splash || splash.window.isDestroyed()) return;
   const { contentView } = splash.window;
   try {
@@ -115,16 +110,17 @@ export function raiseLaunchSplash(): void {
 
 /** Sets the workspace page that the splash waits for. Pass null if no workspace view is shown. */
 export function noteActiveWorkspaceContents(contents: WebContents | null): void {
+  const splash = rootWindow.launchSplash;
   if (!splash || splash.isHiding) return;
   splash.stopProbe?.();
   const workspace = contents?.isDestroyed() ? null : contents;
-  hasNoWorkspace = !workspace;
+  splash.hasNoWorkspace = !workspace;
   if (workspace) splash.stopProbe = watchActiveWorkspace(workspace, hideLaunchSplash);
   else hideIfNothingToAwait();
 }
 
 export function markLaunchSplashShellReady(): void {
-  isShellReady = true;
+  if (rootWindow.launchSplash) rootWindow.launchSplash.isShellReady = true;
   hideIfNothingToAwait();
 }
 
@@ -133,18 +129,20 @@ export function releaseLaunchSplashAfterShellFailure(): void {
 }
 
 function handleMaxDuration(): void {
-  hasMaximumPassed = true;
+  if (rootWindow.launchSplash) rootWindow.launchSplash.hasMaximumPassed = true;
   hideIfNothingToAwait();
 }
 
 /** Before the shell is ready, the window would be blank without the splash. */
 function hideIfNothingToAwait(): void {
-  if (!isShellReady) return;
-  if (hasNoWorkspace) hideLaunchSplash("no-workspace-view");
-  else if (hasMaximumPassed) hideLaunchSplash("max-duration");
+  const splash = rootWindow.launchSplash;
+  if (!splash?.isShellReady) return;
+  if (splash.hasNoWorkspace) hideLaunchSplash("no-workspace-view");
+  else if (splash.hasMaximumPassed) hideLaunchSplash("max-duration");
 }
 
 function hideLaunchSplash(reason: LaunchSplashHideReason): void {
+  const splash = rootWindow.launchSplash;
   if (!splash || splash.isHiding) return;
   const { contents, shownAt, maxTimer, stopProbe, onHidden } = splash;
   splash.isHiding = true;
@@ -162,9 +160,9 @@ async function fadeOut(contents: WebContents): Promise<void> {
 }
 
 function disposeLaunchSplash(): void {
-  if (!splash) return;
-  const { window, view, contents, maxTimer, stopProbe, stopFollowingWindow } = splash;
-  splash = undefined;
+  if (!rootWindow.launchSplash) return;
+  const { window, view, contents, maxTimer, stopProbe, stopFollowingWindow } = rootWindow.launchSplash;
+  rootWindow.launchSplash = undefined;
   clearTimeout(maxTimer);
   stopProbe?.();
   stopFollowingWindow();

@@ -9,6 +9,7 @@ import type { DesktopAction } from "../../store/actions.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, listen } from "../../store/store.shared.ts";
 import { forgetAllWorkspaceUserGestures } from "../../workspaceContents/userGestures.ts";
+import { rootWindow } from "../rootWindow.ts";
 import {
   DIALOG_DISMISSALS,
   type OpenDialogKey,
@@ -17,9 +18,6 @@ import {
   setOpenDialog,
 } from "./openDialog.shared.ts";
 import { setOverlayVisible } from "./overlayView.ts";
-
-/** True while an update offer waits until no other dialog is open. */
-let isUpdatePending = false;
 
 const getOpenDialog = () => desktopStore.get(openDialogAtom);
 const hasUpdateOffer = () => Boolean(desktopStore.get(newUpdateVersionAtom));
@@ -39,7 +37,7 @@ export function wireOpenDialogMirror(): Undo {
 
   function open(dialog: Exclude<OpenDialogKey, "update">): void {
     if (!mayPresent()) return;
-    if (getOpenDialog() === "update" && hasUpdateOffer()) isUpdatePending = true;
+    if (getOpenDialog() === "update" && hasUpdateOffer()) rootWindow.isUpdateOfferWaiting = true;
     setOpenDialog(dialog);
   }
 
@@ -64,21 +62,21 @@ export function wireOpenDialogMirror(): Undo {
     const isWanted = mayPresent() && hasUpdateOffer();
     const current = getOpenDialog();
     const mustWait = current !== null && current !== "update";
-    isUpdatePending = isWanted && mustWait;
+    rootWindow.isUpdateOfferWaiting = isWanted && mustWait;
     if (isWanted && !mustWait) setOpenDialog("update");
   }
 
   function presentPendingUpdate(): void {
-    if (!isUpdatePending || getOpenDialog() !== null) return;
+    if (!rootWindow.isUpdateOfferWaiting || getOpenDialog() !== null) return;
     // Deferred, so that the dispatch that closed the last dialog finishes first.
     queueMicrotask(() => {
       // An offer keeps waiting during a terminal action, which can still fail.
-      if (isUpdatePending && mayPresent()) presentUpdate();
+      if (rootWindow.isUpdateOfferWaiting && mayPresent()) presentUpdate();
     });
   }
 
   function closeUpdate(): void {
-    isUpdatePending = false;
+    rootWindow.isUpdateOfferWaiting = false;
     close("update");
   }
 
@@ -111,7 +109,7 @@ export function wireOpenDialogMirror(): Undo {
 
   return combineUndos(
     () => {
-      isUpdatePending = false;
+      rootWindow.isUpdateOfferWaiting = false;
     },
     listen(
       ({ type }) => Object.hasOwn(handlers, type),
@@ -127,7 +125,7 @@ export function wireOpenDialogMirror(): Undo {
  * a call, before its page is told.
  */
 export function closeDialogForCall(): void {
-  if (getOpenDialog() === "update" || isUpdatePending) {
+  if (getOpenDialog() === "update" || rootWindow.isUpdateOfferWaiting) {
     // A plain dismissal silences the version for a day.
     dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
     // An update that is being downloaded can't be postponed. Its dialog may wait for another one, and would open next.

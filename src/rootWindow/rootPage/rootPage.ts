@@ -5,6 +5,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { sleep } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { releaseLaunchSplashAfterShellFailure } from "../launchSplash/launchSplashView.ts";
+import { rootWindow } from "../rootWindow.ts";
 
 const logger = createLogger("rootWindow");
 
@@ -77,12 +78,10 @@ async function loadRootWindowWithRetry(window: BrowserWindow, onDocumentLoaded?:
   throw lastError ?? new Error("Root window failed to load without reporting an error");
 }
 
-let loadInFlight: Promise<void> | undefined;
-
 /** Loads the root page. Concurrent callers share the load in progress. */
 export function loadRootWindowOwned(window: BrowserWindow, onDocumentLoaded?: () => void): Promise<void> {
-  loadInFlight ??= loadRootWindowWithRetry(window, onDocumentLoaded).finally(() => {
-    loadInFlight = undefined;
+  rootWindow.pageLoad ??= loadRootWindowWithRetry(window, onDocumentLoaded).finally(() => {
+    rootWindow.pageLoad = undefined;
   });
-  return loadInFlight;
+  return rootWindow.pageLoad;
 }

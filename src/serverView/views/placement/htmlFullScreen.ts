@@ -39,8 +39,7 @@ export function attachHtmlFullScreenTracking(entry: WorkspaceViewEntry): Undo {
 }
 
 function endWindowFullScreen(): void {
-  const host = getLiveRootWindow();
-  if (host && !isWorkspaceShutdownPending()) leaveFullScreenForPage(host);
+  if (!isWorkspaceShutdownPending()) leaveFullScreenForPage();
 }
 
 export function getHtmlFullScreenRestoreBounds(entry: WorkspaceViewEntry): Rectangle | undefined {
