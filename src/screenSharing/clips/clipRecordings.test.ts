@@ -212,30 +212,6 @@ for (const isStoppedInPill of [true, false]) {
   });
 }
 
-test("a clip beside a screen share is not taken for an earlier one that the page still saves", (t) => {
-  const { page, clips, share, report, record } = setUp(t);
-  share("Slides");
-  page.reportCapture("active");
-  record();
-  report("saving 7");
-  record();
-  report("saving 8");
-  report("none");
-  const readPurpose = () => getNativeScreenSharingState().purpose;
-  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["clip", "capture, recording 5", false]);
-  report("saving 5");
-  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["screen-share", "capture", true]);
-
-  record();
-  clips.sendClipRecordingCommand("stop");
-  report("saving 5");
-  report("none");
-  report("saving 6");
-  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["screen-share", "capture", true]);
-  report("none");
-  assert.ok(!clips.isSaving);
-});
-
 test("a page can record its camera while it saves a clip", (t) => {
   const { page, report, record, isProtected } = setUp(t);
   record();
@@ -244,28 +220,6 @@ test("a page can record its camera while it saves a clip", (t) => {
   report("saving 6");
   assert.equal(readShown(), "camera, saving 6, after the capture");
   assert.ok(isProtected(page));
-});
-
-test("a page can save two clips at once", (t) => {
-  const { page, clips, report, record } = setUp(t);
-  const recordCamera = () => {
-    report("camera recording 5");
-    report("camera saving 5");
-  };
-  const recordScreen = () => {
-    record();
-    page.reportCapture("tracked-stop");
-  };
-  for (const recordSecond of [recordScreen, recordCamera]) {
-    recordScreen();
-    recordSecond();
-    report("saving 9");
-    assert.equal(readShown(), "saving 9, after the capture");
-    report("none");
-    assert.ok(clips.isSaving);
-    report("none");
-    assert.ok(!clips.isSaving);
-  }
 });
 
 test("refuses the reports of a page that neither captures nor records, while another page captures", (t) => {

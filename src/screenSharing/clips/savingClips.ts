@@ -13,110 +13,90 @@ const logger = createLogger("screen-sharing/overlay");
 const CLIP_SAVING_GRACE_MS = 8000;
 const CLIP_SAVING_GRACE_CEILING_MS = 10 * MS_PER_MINUTE;
 
-interface SavingClip {
-  readonly page: WebContents;
-  /** Ends the protection of its page. */
-  readonly release: Undo;
-}
-
 /**
- * Clips that their pages still save after the capture has ended. Their pages count as capturing meanwhile.
- * The pill shows the latest one, until the next capture needs the pill.
+ * Clips that their pages still save after the capture has ended, at most one for each page. Their pages count as
+ * capturing meanwhile. The pill shows the latest one, until the next capture needs the pill.
  */
 export class SavingClips {
   readonly #session: CaptureSession;
-  #shown: SavingClip | undefined;
+  /** Maps each page that saves a clip to what ends its protection. */
+  readonly #releases = new Map<WebContents, Undo>();
   #clipSavingGraceTimer: NodeJS.Timeout | undefined;
-  readonly #retainedSavingClips = new Map<WebContents, SavingClip>();
 
   constructor(session: CaptureSession) {
     this.#session = session;
   }
 
   get isEmpty(): boolean {
-    return !this.#shown && this.#retainedSavingClips.size === 0;
+    return this.#releases.size === 0;
   }
 
   has(page: WebContents): boolean {
-    return this.#shown?.page === page || this.#retainedSavingClips.has(page);
+    return this.#releases.has(page);
   }
 
-  /** Does not broadcast. `lastReport` is from before the clip was saved. */
-  beginSavingClipGrace(page: WebContents, lastReport: ClipRecordingState | null): void {
+  /** Does not broadcast. `lastReport` may be from before the clip was saved. */
+  beginSavingClipGrace(page: WebContents, lastReport: ClipRecordingState): void {
+    const releaseEarlier = this.#releases.get(page);
+    this.#releases.set(page, this.#protect(page));
+    releaseEarlier?.();
     this.parkSavingClipRetention();
-    const { elapsedMs = 0, uploadProgress = 0 } = lastReport ?? {};
-    this.#shown = this.#protect(page);
-    this.#session.clips.savingClipRecording = {
-      page,
-      state: { status: "saving", elapsedMs, uploadProgress },
-    };
-    if (this.#session.grant) this.parkSavingClipRetention();
-    else this.#armClipSavingGrace();
+    if (this.#session.grant) return;
+    const { elapsedMs, uploadProgress = 0 } = lastReport;
+    this.#show(page, { status: "saving", elapsedMs, uploadProgress });
   }
 
-  #protect(page: WebContents): SavingClip {
+  #protect(page: WebContents): Undo {
     const ceiling = setTimeout(() => {
       logger.debug("Clip take exceeded its saving ceiling; retiring the row.");
-      this.#end(clip);
+      this.#end(page);
     }, CLIP_SAVING_GRACE_CEILING_MS).unref();
-    const release = combineUndos(
+    return combineUndos(
       holdCaptureMark(page),
-      onDocumentGone(page, () => this.#end(clip)),
+      onDocumentGone(page, () => this.#end(page)),
       () => clearTimeout(ceiling),
     );
-    const clip = { page, release };
-    return clip;
+  }
+
+  #show(page: WebContents, state: ClipRecordingState): void {
+    this.#session.clips.savingClipRecording = { page, state };
+    clearTimeout(this.#clipSavingGraceTimer);
+    this.#clipSavingGraceTimer = setTimeout(() => {
+      logger.debug("Clip take did not report a finish within its grace window.");
+      this.#end(page);
+    }, CLIP_SAVING_GRACE_MS).unref();
   }
 
   /** Leaves the pill to a new capture. Does not broadcast. */
   parkSavingClipRetention(): void {
-    const clip = this.#takeShown();
-    if (!clip) return;
-    this.#retainedSavingClips.get(clip.page)?.release();
-    this.#retainedSavingClips.set(clip.page, clip);
+    clearTimeout(this.#clipSavingGraceTimer);
+    this.#session.clips.savingClipRecording = null;
   }
 
-  /** Returns false if the page saves no clip. Null means that it has finished one. Live reports change nothing. */
-  handleReport(page: WebContents, state: ClipRecordingState | null): boolean {
-    const shown = this.#shown?.page === page ? this.#shown : undefined;
-    const clip = this.#retainedSavingClips.get(page) ?? shown;
-    if (!clip) return false;
-    if (!state) this.#end(clip);
-    else if (shown && state.status === "saving") {
-      this.#session.clips.savingClipRecording = { page, state };
-      this.#armClipSavingGrace();
+  #isShown(page: WebContents): boolean {
+    return this.#session.clips.savingClipRecording?.page === page;
+  }
+
+  /** Null means that the clip is saved. A report that it is being recorded is a late one, and changes nothing. */
+  handleReport(page: WebContents, state: ClipRecordingState | null): void {
+    if (!state) this.#end(page);
+    else if (state.status === "saving" && this.#isShown(page)) {
+      this.#show(page, state);
       this.#session.broadcastOverlayState();
     }
-    return true;
   }
 
-  #armClipSavingGrace(): void {
-    clearTimeout(this.#clipSavingGraceTimer);
-    this.#clipSavingGraceTimer = setTimeout(() => {
-      logger.debug("Clip take did not report a finish within its grace window.");
-      if (this.#shown) this.#end(this.#shown);
-    }, CLIP_SAVING_GRACE_MS).unref();
-  }
-
-  #end(clip: SavingClip): void {
-    clip.release();
-    if (clip === this.#shown) {
-      this.#takeShown();
-      this.#session.broadcastOverlayState();
-    } else if (clip === this.#retainedSavingClips.get(clip.page)) this.#retainedSavingClips.delete(clip.page);
-  }
-
-  #takeShown(): SavingClip | undefined {
-    const clip = this.#shown;
-    clearTimeout(this.#clipSavingGraceTimer);
-    this.#shown = undefined;
-    this.#session.clips.savingClipRecording = null;
-    return clip;
+  #end(page: WebContents): void {
+    this.#releases.get(page)?.();
+    this.#releases.delete(page);
+    if (!this.#isShown(page)) return;
+    this.parkSavingClipRetention();
+    this.#session.broadcastOverlayState();
   }
 
   tearDown(): void {
     this.parkSavingClipRetention();
-    for (const { release } of this.#retainedSavingClips.values()) release();
-    this.#retainedSavingClips.clear();
+    for (const release of this.#releases.values()) release();
+    this.#releases.clear();
   }
 }
