@@ -179,26 +179,6 @@ test("a clip is no longer protected once less than 1 GiB of disk space is free",
   assert.equal(readVideo("take-0001"), "onetwo");
 });
 
-test("a new clip never replaces or deletes a leftover one with the same id", async (t) => {
-  const { append, release, leave, hasUnspooledTake, readVideo, readHeader } = start(t);
-  const page = new TestPage(t);
-  leave("take-0001", "leftover");
-  leave("take-0002", "");
-  assert.equal(await append(page, "take-0001", 0, "new"), false);
-  assert.equal(await append(page, "take-0001", 1, "new"), false);
-  assert.equal(hasUnspooledTake(), true);
-  await release(page, "take-0001");
-  assert.equal(hasUnspooledTake(), false);
-  await release(page, "take-0001");
-  assert.equal(readVideo("take-0001"), "leftover");
-  assert.equal(await append(page, "take-0002", 0, "new"), true);
-  assert.equal(readVideo("take-0002"), "new");
-
-  const released = Promise.all([append(page, "take-0001", 0, "new"), release(page, "take-0001")]);
-  assert.equal((await released)[0], false);
-  assert.equal(readHeader("take-0001").byteLength, "leftover".length);
-});
-
 test("a reloaded page's clip is offered, and goes to its workspace until that releases it", async (t) => {
   const { append, release, takeRecovered, readQuestions, openedUrls, folder, offerRecovery } = start(
     t,

@@ -39,7 +39,6 @@ export class LiveTake {
   #isRetired = false;
   /** Kept open, because opening it for each chunk would take as long as writing one. */
   #video: FileHandle | undefined;
-  #isDisplaced = false;
 
   constructor(takeId: string, ownerId: number, workspace: TakeWorkspace, meta: ClipMeta) {
     this.takeId = takeId;
@@ -55,19 +54,9 @@ export class LiveTake {
     };
   }
 
-  /** True once the page's document is gone, so that no more chunks are accepted. */
-  get isRetired(): boolean {
-    return this.#isRetired;
-  }
-
   /** True while the page still counts on the clip being saved here. */
   get isWanted(): boolean {
     return !this.#isClosed && !this.#isRetired;
-  }
-
-  /** True if this clip cannot be saved, because an earlier one with its id is still on disk. */
-  get isDisplaced(): boolean {
-    return this.#isDisplaced;
   }
 
   /** Resolves to true once the chunk is on disk. */
@@ -92,9 +81,7 @@ export class LiveTake {
     this.#isClosed = true;
     clearTimeout(this.#headerTimer);
     await this.#tail;
-    // Without a video of its own, the files of this id belong to an earlier clip.
-    if (!this.#video) return;
-    await this.#video.close().catch(() => {});
+    await this.#video?.close().catch(() => {});
     await deleteTake(this.takeId);
   }
 
@@ -113,16 +100,16 @@ export class LiveTake {
       logger.warn("Not enough free disk space to protect this clip", { takeId, freeMiB });
       return false;
     }
-    if (index === 0) this.#video = await createVideo(takeId);
-    if (!this.#video) {
-      this.#isDisplaced = true;
-      return false;
-    }
-    const header = { ...this.#header, ...meta, chunkCount: index + 1, byteLength, updatedAt: Date.now() };
-    // The first header goes first, so that after a crash the clip is never taken for another workspace's.
-    if (index === 0) await this.#replaceHeader(header);
+    this.#video ??= await createVideo(takeId);
+    // The header goes first, so that after a crash the clip is never taken for another workspace's.
+    await this.#replaceHeader({
+      ...this.#header,
+      ...meta,
+      chunkCount: index + 1,
+      byteLength,
+      updatedAt: Date.now(),
+    });
     await appendToVideo(this.#video, bytes);
-    if (index > 0) await this.#replaceHeader(header);
     return true;
   }
 

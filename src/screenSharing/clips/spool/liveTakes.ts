@@ -12,16 +12,10 @@ const MAX_LIVE_TAKES_PER_TAB = 3;
 
 /** The clips that hosted pages are recording or uploading, and those that only their page has. */
 export class LiveTakes {
+  /** Also contains ended clips until their files are complete or deleted. */
   readonly #takes = new Map<string, LiveTake>();
-  /** The released clips whose files are not deleted yet. */
-  readonly #releasedTakeIds = new Set<string>();
   /** Maps the id of each clip that is not safe on disk to its page's `WebContents` id. */
   readonly #unspooledTakeOwners = new Map<string, number>();
-  /**
-   * The ids of all clips that each page's document has recorded, by `WebContents` id. If there are still files
-   * after such a clip was released, they belong to an earlier one.
-   */
-  readonly #recordedTakeIds = new Map<number, Set<string>>();
   readonly #watchedContents = new WeakSet<WebContents>();
   readonly #offerRecovery: () => Promise<void>;
 
@@ -31,12 +25,12 @@ export class LiveTakes {
   }
 
   isLive(takeId: string): boolean {
-    return this.#takes.has(takeId) || this.#releasedTakeIds.has(takeId);
+    return this.#takes.has(takeId);
   }
 
   /** True until the pages have released all clips and these are deleted. */
   hasLiveTake(): boolean {
-    return this.#takes.size > 0 || this.#releasedTakeIds.size > 0;
+    return this.#takes.size > 0;
   }
 
   hasUnspooledTake(): boolean {
@@ -44,7 +38,11 @@ export class LiveTakes {
   }
 
   ownsTakes(pageId: number): boolean {
-    return this.#takes.values().some(({ ownerId }) => ownerId === pageId);
+    return this.#listTakesOf(pageId).length > 0;
+  }
+
+  #listTakesOf(pageId: number): LiveTake[] {
+    return [...this.#takes.values()].filter(({ ownerId, isWanted }) => ownerId === pageId && isWanted);
   }
 
   /** Resolves to true once the chunk is on disk. */
@@ -55,30 +53,20 @@ export class LiveTakes {
     bytes: Uint8Array,
     meta: ClipMeta,
   ): Promise<boolean> {
-    const { id } = page;
     const take = this.#takes.get(takeId) ?? (index === 0 ? this.#start(page, takeId, meta) : undefined);
-    if (take?.ownerId !== id || take.isRetired) return false;
+    if (take?.ownerId !== page.id || !take.isWanted) return false;
     const isWritten = await take.append(index, bytes, meta);
-    if (!isWritten && take.isWanted) {
-      this.#unspooledTakeOwners.set(takeId, id);
-      if (take.isDisplaced) this.#forget(take);
-    }
+    if (!isWritten && take.isWanted) this.#unspooledTakeOwners.set(takeId, page.id);
     return isWritten;
   }
 
   /** Deletes a clip that its page has uploaded or thrown away. */
   async releaseTake(page: WebContents, takeId: string): Promise<void> {
+    if (this.#unspooledTakeOwners.get(takeId) === page.id) this.#unspooledTakeOwners.delete(takeId);
+    const take = this.#takes.get(takeId);
     try {
-      const take = this.#takes.get(takeId);
-      if (this.#unspooledTakeOwners.get(takeId) === page.id) this.#unspooledTakeOwners.delete(takeId);
-      if (!take) {
-        if (this.#recordedTakeIds.get(page.id)?.has(takeId)) return;
-        await deleteLeftover(takeId, getTakeWorkspace(page));
-      } else if (take.ownerId === page.id) {
-        this.#forget(take);
-        this.#releasedTakeIds.add(takeId);
-        await take.delete().finally(() => this.#releasedTakeIds.delete(takeId));
-      }
+      if (!take) await deleteLeftover(takeId, getTakeWorkspace(page));
+      else if (take.ownerId === page.id) await take.delete().finally(() => this.#takes.delete(takeId));
     } catch (error) {
       logger.warn("Could not delete a released clip from disk", error);
     }
@@ -88,20 +76,13 @@ export class LiveTakes {
     const workspace = getTakeWorkspace(page);
     if (!workspace) return undefined;
     this.#watchTakeOwner(page);
-    const recordedTakeIds = this.#recordedTakeIds.get(page.id) ?? new Set();
-    this.#recordedTakeIds.set(page.id, recordedTakeIds.add(takeId));
-    const isLiveHere = ({ ownerId, isRetired }: LiveTake) => ownerId === page.id && !isRetired;
-    if (this.#takes.values().filter(isLiveHere).toArray().length >= MAX_LIVE_TAKES_PER_TAB) {
+    if (this.#listTakesOf(page.id).length >= MAX_LIVE_TAKES_PER_TAB) {
       this.#unspooledTakeOwners.set(takeId, page.id);
       return undefined;
     }
     const take = new LiveTake(takeId, page.id, workspace, meta);
     this.#takes.set(takeId, take);
     return take;
-  }
-
-  #forget(take: LiveTake): void {
-    if (this.#takes.get(take.takeId) === take) this.#takes.delete(take.takeId);
   }
 
   #watchTakeOwner(page: WebContents): void {
@@ -128,15 +109,13 @@ export class LiveTakes {
 
   /** Ends the page's clips. Resolves when their files are complete and can be offered to the user. */
   async #retireTakesOf(pageId: number): Promise<void> {
-    this.#recordedTakeIds.delete(pageId);
     for (const [takeId, ownerId] of this.#unspooledTakeOwners) {
       if (ownerId === pageId) this.#unspooledTakeOwners.delete(takeId);
     }
-    const takes = this.#takes.values().filter(({ ownerId }) => ownerId === pageId);
     await Promise.all(
-      takes.map(async (take) => {
+      this.#listTakesOf(pageId).map(async (take) => {
         await take.retire();
-        this.#forget(take);
+        this.#takes.delete(take.takeId);
       }),
     );
   }

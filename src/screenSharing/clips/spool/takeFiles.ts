@@ -12,7 +12,6 @@ import {
 } from "node:fs/promises";
 import { join } from "node:path";
 import { app } from "electron";
-import { getErrorCode } from "../../../lang/values.shared.ts";
 import { freeDiskBytes } from "../../../platform/files/diskSpace.ts";
 import { USER_ONLY_FILE_MODE } from "../../../platform/files/fileModes.ts";
 import { ignoreMissing, readJsonValidated } from "../../../platform/files/optionalFiles.ts";
@@ -39,17 +38,8 @@ export function readFreeSpoolBytes(): Promise<number | undefined> {
   return freeDiskBytes(getFolder());
 }
 
-/** Creates an empty video. Returns undefined if there is one with content, which must be kept. */
-export async function createVideo(takeId: string): Promise<FileHandle | undefined> {
-  const path = getVideoPath(takeId);
-  try {
-    return await open(path, "ax", USER_ONLY_FILE_MODE);
-  } catch (error) {
-    if (getErrorCode(error) !== "EEXIST") throw error;
-    if ((await readVideoSize(takeId)) > 0) return undefined;
-    await rm(path);
-    return open(path, "ax", USER_ONLY_FILE_MODE);
-  }
+export function createVideo(takeId: string): Promise<FileHandle> {
+  return open(getVideoPath(takeId), "w", USER_ONLY_FILE_MODE);
 }
 
 /** Passes the whole chunk to the OS at once, while `appendFile` writes it in small parts. */
