@@ -3,20 +3,15 @@ import { recordDismissedExternalMeetingSource } from "../../state/settings/exter
 import { getWorkspaceIdentityKey, type WorkspaceIdentity } from "../api/workspaceIdentity.ts";
 import type { DetectedMeeting } from "../detection/detectedMeeting.ts";
 import type { MeetingDetection } from "../detection/meetingDetection.ts";
-import { sourceKey } from "../detection/sourceSessions.ts";
 
 /** How long an application is not offered again after its meeting was answered or transcribed. */
 export const ANSWERED_SOURCE_RETAIN_MS = 5 * MS_PER_MINUTE;
 const REMIND_LATER_MS = 5 * MS_PER_MINUTE;
 
-/** Returns the same key for a calendar entry and for the application in which the user joins it. */
-const getReminderKey = ({ calendarEventId, processIdentity }: DetectedMeeting) =>
-  calendarEventId ?? (processIdentity && sourceKey(processIdentity));
-
 /** Remembers what the user has said about meetings, so that they are not asked twice. */
 export class AnsweredSources {
   readonly #detection: MeetingDetection;
-  readonly #remindLaterTimers = new Map<string | undefined, NodeJS.Timeout>();
+  readonly #remindLaterTimers = new Set<NodeJS.Timeout>();
 
   constructor(detection: MeetingDetection) {
     this.#detection = detection;
@@ -29,35 +24,31 @@ export class AnsweredSources {
     if (source !== "calendar") appDetector.retainSource(processIdentity, ANSWERED_SOURCE_RETAIN_MS);
   }
 
-  /** Keeps the application's present use of the microphone quiet, also after a restart, and cancels its reminder. */
-  rememberDismissedSource(meeting: DetectedMeeting): void {
-    this.#cancelReminder(meeting);
-    const { processIdentity } = meeting;
+  /** Keeps the application's present use of the microphone quiet, also after a restart. */
+  rememberDismissedSource({ processIdentity }: DetectedMeeting): void {
     if (!processIdentity) return;
     const { key, sessionStartedAt } = this.#detection.appDetector.describeSource(processIdentity);
     recordDismissedExternalMeetingSource(key, sessionStartedAt);
   }
 
   /** Offers the meeting again after a while, if it is still taking place. */
-  scheduleRemindLater(meeting: DetectedMeeting, identity: WorkspaceIdentity): void {
-    const { calendarEventId, processIdentity } = meeting;
+  scheduleRemindLater(
+    { calendarEventId, processIdentity }: DetectedMeeting,
+    identity: WorkspaceIdentity,
+  ): void {
     const { appDetector, calendarDetector } = this.#detection;
     const reminder = setTimeout(() => {
+      this.#remindLaterTimers.delete(reminder);
       if (calendarEventId) calendarDetector.forgetEvent(calendarEventId, getWorkspaceIdentityKey(identity));
       appDetector.forgetSource(processIdentity);
       appDetector.pollNow();
       calendarDetector.pollNow();
     }, REMIND_LATER_MS).unref();
-    this.#cancelReminder(meeting);
-    this.#remindLaterTimers.set(getReminderKey(meeting), reminder);
-  }
-
-  #cancelReminder(meeting: DetectedMeeting): void {
-    clearTimeout(this.#remindLaterTimers.get(getReminderKey(meeting)));
+    this.#remindLaterTimers.add(reminder);
   }
 
   clearRemindLater(): void {
-    for (const reminder of this.#remindLaterTimers.values()) clearTimeout(reminder);
+    for (const reminder of this.#remindLaterTimers) clearTimeout(reminder);
     this.#remindLaterTimers.clear();
   }
 }

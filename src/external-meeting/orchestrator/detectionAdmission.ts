@@ -97,8 +97,6 @@ export class DetectionAdmission {
   }
 
   suppressFor(milliseconds: number): void {
-    // A later change to the calendar of the workspace that the user is in would end the suppression.
-    this.syncCalendarWorkspaceContext(resolveCurrentWorkspaceTarget()?.identity);
     const { appDetector, calendarDetector } = this.#options.detection;
     appDetector.suppressFor(milliseconds);
     calendarDetector.suppressFor(milliseconds);

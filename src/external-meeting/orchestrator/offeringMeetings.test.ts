@@ -160,47 +160,30 @@ for (const [name, startsIn, cards] of [
   });
 }
 
-for (const [name, act, cards] of [
-  ["is not offered again if it is transcribed meanwhile", transcribeBriefly, []],
-  ["is offered again though another one is declined meanwhile", declineTeams, [ZOOM_CARD]],
-] as const) {
-  test(`a meeting that is put off ${name}`, async (t) => {
-    const zorbel = await startDetecting(t);
-    await zorbel.use("Zoom");
-    await zorbel.openCardMenu("Remind Me in 5 Minutes");
-    await act(zorbel);
-    await zorbel.advance(5 * MINUTE + 5 * SECOND);
-    assert.deepEqual(zorbel.readCards(), cards);
-  });
-}
+test("a meeting that is put off is offered again though another one is declined meanwhile", async (t) => {
+  const { use, openCardMenu, answerCard, advance, readCards } = await startDetecting(t);
+  await use("Zoom");
+  await openCardMenu("Remind Me in 5 Minutes");
+  assert.deepEqual(await use("Zoom", "Teams"), [ZOOM_CARD.replace("Zoom", "Teams")]);
+  await answerCard("secondary");
+  await advance(5 * MINUTE + 5 * SECOND);
+  assert.deepEqual(readCards(), [ZOOM_CARD]);
+});
 
-for (const [answer, app, isOffered] of [
-  ["declines", "Slack", true],
-  ["declines", "Zoom", false],
-  ["ignores", "Zoom", true],
-] as const) {
-  const outcome = isOffered ? "offered again" : "not offered again";
-  test(`a calendar entry for Zoom that is put off is ${outcome} if the user ${answer} a meeting in ${app}`, async (t) => {
+for (const isDeclined of [true, false]) {
+  const outcome = isDeclined ? "not offered again once its application's card is declined" : "offered again";
+  test(`a calendar entry that is put off is ${outcome}`, async (t) => {
     const zorbel = await startDetecting(t);
     zorbel.service.calendar = [createEvent("Design round", "zoom")];
     await zorbel.advance(2 * SECOND);
     await zorbel.openCardMenu("Remind Me in 5 Minutes");
-    await zorbel.use(app);
-    if (answer === "declines") await zorbel.answerCard("secondary");
+    if (isDeclined) {
+      await zorbel.use("Zoom");
+      await zorbel.answerCard("secondary");
+    }
     await zorbel.advance(5 * MINUTE + 5 * SECOND);
-    assert.deepEqual(zorbel.readCards(), isOffered ? ["Design round | Starting now · Zoom · acme"] : []);
+    assert.deepEqual(zorbel.readCards(), isDeclined ? [] : ["Design round | Starting now · Zoom · acme"]);
   });
-}
-
-async function transcribeBriefly({ startStreaming, orchestrator, advance }: Transcriber) {
-  await startStreaming();
-  await advance(MINUTE);
-  await orchestrator.stopTranscription("toolbar-stop-click");
-}
-
-async function declineTeams({ use, answerCard }: Transcriber) {
-  assert.deepEqual(await use("Zoom", "Teams"), [ZOOM_CARD.replace("Zoom", "Teams")]);
-  await answerCard("secondary");
 }
 
 const answers: [name: string, answer: (zorbel: Transcriber) => unknown, offeredAfter: string[][]][] = [
@@ -269,18 +252,6 @@ test("a card that cannot be shown is tried again after 10 seconds, and nothing i
   assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);
   await zorbel.advance(2 * SECOND);
   assert.deepEqual(zorbel.readCards(), [ZOOM_CARD]);
-});
-
-test("a card that cannot be shown keeps the calendar quiet too, after a change of the workspace", async (t) => {
-  const zorbel = await startDetecting(t);
-  zorbel.service.calendar = [createEvent("Design round", "zoom")];
-  await zorbel.advance(2 * SECOND);
-  zorbel.showWorkspace(1);
-  zorbel.failCardPage();
-  await zorbel.advance(9 * SECOND);
-  assert.deepEqual([zorbel.readState().status, zorbel.readCards()], ["idle", []]);
-  await zorbel.advance(2 * SECOND);
-  assert.deepEqual(zorbel.readCards(), ["Design round | Starting now · Zoom · globex"]);
 });
 
 for (const [index, label] of ["Design round", "Webex"].entries()) {

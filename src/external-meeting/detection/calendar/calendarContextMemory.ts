@@ -24,8 +24,6 @@ export class CalendarContextMemory {
   #fetchedAtMs = 0;
   readonly #notifiedAt = new Map<string, number>();
   #answered = { answeredThroughStartMs: 0, answeredThroughExpiresAtMs: 0 };
-  /** Meetings to report again, whatever the user has answered about others. */
-  readonly #forgotten = new Set<string>();
 
   get events(): readonly CalendarOccurrence[] {
     return this.#events;
@@ -55,7 +53,6 @@ export class CalendarContextMemory {
 
   forget(id: string): void {
     this.#notifiedAt.delete(id);
-    this.#forgotten.add(id);
   }
 
   /** Treats the meetings that start now as answered for a while. */
@@ -78,8 +75,8 @@ export class CalendarContextMemory {
   /** Meetings that may still be reported, earliest first. */
   #getPending(now: number): CalendarOccurrence[] {
     const { answeredThroughStartMs, answeredThroughExpiresAtMs } = this.#answered;
-    const isAnswered = ({ id, startMs }: CalendarOccurrence) =>
-      now < answeredThroughExpiresAtMs && startMs <= answeredThroughStartMs && !this.#forgotten.has(id);
+    const isAnswered = ({ startMs }: CalendarOccurrence) =>
+      now < answeredThroughExpiresAtMs && startMs <= answeredThroughStartMs;
     return this.#events
       .filter((event) => !this.#notifiedAt.has(event.id) && !isAnswered(event) && now <= getWindowEnd(event))
       .sort((left, right) => left.startMs - right.startMs);

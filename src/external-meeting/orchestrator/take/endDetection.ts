@@ -44,14 +44,7 @@ export class EndDetection {
 
   constructor(options: EndDetectionOptions) {
     this.#options = options;
-    this.#prompt = new StillTranscribingPrompt({
-      take: options.take,
-      stop: options.stop,
-      onAnswer: () => {
-        // The answer says nothing about the application of a detected take.
-        if (!options.take.detectedProcess) this.#absentSince = undefined;
-      },
-    });
+    this.#prompt = new StillTranscribingPrompt(options);
   }
 
   startEndDetection(): void {
@@ -114,8 +107,10 @@ export class EndDetection {
 
   async #pollManualSessionIdle(): Promise<void> {
     const { take, detection } = this.#options;
-    if (take.pausedAt !== null) this.#absentSince = undefined;
-    if (take.pausedAt !== null || this.#prompt.isResting) return;
+    if (take.pausedAt !== null || this.#prompt.isResting) {
+      this.#absentSince = undefined;
+      return;
+    }
     // Any application counts, also one that is no meeting application.
     const { availability, meeting } = await detection.detectExternalMeetingStatus(undefined, true);
     if (take.ended.aborted || take.pausedAt !== null) return;

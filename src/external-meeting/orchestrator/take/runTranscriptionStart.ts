@@ -90,8 +90,6 @@ export async function runTranscriptionStart(
     throw new Error(`Audio capture failed: ${error}`);
   }
   take.throwUnlessCurrent();
-  // The user may have put this meeting off.
-  services.answeredSources.clearRemindLater();
   services.problems.forgetProblem();
   beginStreaming(running);
 }

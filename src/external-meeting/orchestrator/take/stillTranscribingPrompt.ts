@@ -20,8 +20,6 @@ const SUBTITLES = {
 interface PromptOptions {
   readonly take: Take;
   readonly stop: (reason: StopReason) => Promise<void>;
-  /** Called with each answer. */
-  readonly onAnswer: () => void;
 }
 
 /** Asks whether a take should go on. Without an answer it is stopped. */
@@ -57,7 +55,6 @@ export class StillTranscribingPrompt {
       expiresAt,
       onAction: (outcome) => {
         this.#manualEndPromptCard = undefined;
-        this.#options.onAnswer();
         if (outcome === "secondary") this.#stop("idle-prompt-stop");
         else if (isCardExpiry(outcome, expiresAt)) this.#stop("idle-prompt-expired");
         else this.#manualEndPromptSnoozedUntil = performance.now() + MANUAL_END_PROMPT_SNOOZE_MS;
