@@ -168,6 +168,8 @@ export interface Screen {
   watch(viewer: Viewer, window?: string): Promise<void>;
   /** Changes the primary display's size and scale factor, as if the monitor had been replaced. */
   changeDisplay(display: DisplaySize): void;
+  /** Moves the pointer to a point of the display that no page receives the mouse at. */
+  moveCursor(point: { readonly x: number; readonly y: number }): void;
   mouse(page: number, input: PageInput): Promise<HitTestResult | undefined>;
   /** Sends keyboard input to the focused page, unless it is a global shortcut. */
   key(input: PageInput): Promise<void>;

@@ -31,10 +31,11 @@ function describeDesktop(): Desktop {
     windows: shownWindows,
     menuBar: process.platform === "darwin" ? menus.read("application") : [],
     openMenu: menus.readOpen() ?? readOpenList(),
-    messageBoxes: messageBoxes.list().map((box) => {
-      const over = shownWindows.find(({ id }) => id === box.window)?.content;
-      return { ...box, over };
-    }),
+    messageBoxes: messageBoxes
+      .list()
+      .map((box) => ({ ...box, over: shownWindows.find(({ id }) => id === box.window)?.content }))
+      // Those of a window are behind those that stand for themselves, such as the system's settings.
+      .sort((a, b) => Number(!a.over) - Number(!b.over)),
     notifications: notifications.list(),
     trayIcons,
   };
@@ -101,6 +102,7 @@ export function createScreen(disconnected: AbortSignal): Screen {
         window === undefined ? describeDesktop : () => describeSingleWindow(window),
       ),
     changeDisplay,
+    moveCursor: controls.displays.moveCursor,
     mouse: moveMouse,
     key: pressKey,
     pressShortcut,

@@ -35,6 +35,13 @@ function readModifiers(event: MouseEvent | KeyboardEvent): Modifier[] {
   return held.filter(([isHeld]) => isHeld).map(([, modifier]) => modifier);
 }
 
+/** Reports the pointer where it is over no page, or over a window that lets the mouse through. */
+export function followPointer({ moveCursor }: Screen): void {
+  addEventListener("pointermove", ({ target, clientX: x, clientY: y }) => {
+    if (!(target as Element).closest(".page")) moveCursor({ x, y });
+  });
+}
+
 /** Keys left to the user's browser: full screen and DevTools. */
 const BROWSER_KEYS = ["F11", "F12"];
 

@@ -9,7 +9,7 @@ import type {
 } from "../../automation/desktop.shared.ts";
 import { createCalls } from "../../automation/rpc.shared.ts";
 import { createList, place } from "./dom.ts";
-import { forwardKeyboard } from "./inputForwarding.ts";
+import { followPointer, forwardKeyboard } from "./inputForwarding.ts";
 import { showMenu } from "./menus.ts";
 import { createMessageBox } from "./messageBoxElements.ts";
 import { createNotification } from "./notifications.ts";
@@ -99,6 +99,7 @@ async function showDesktop(): Promise<void> {
   fitDisplay(screen);
   addEventListener("resize", () => fitDisplay(screen));
   forwardKeyboard(screen);
+  followPointer(screen);
   // Suppress the browser's context menu, because the application shows its own.
   addEventListener("contextmenu", (event) => event.preventDefault());
   await screen.watch(createViewer(screen));

@@ -9,6 +9,7 @@ import { BaseWindow } from "../windows/baseWindow.ts";
 import { screen } from "../windows/displays.ts";
 import { getMaximizedBounds } from "../windows/frameMetrics.ts";
 import { type NativeWindow, nativeWindow } from "../windows/nativeWindow.ts";
+import { openSystemSettings } from "./systemSettings.ts";
 import { systemShellControls } from "./systemShell.ts";
 
 /*
@@ -92,8 +93,9 @@ async function open(url: string): Promise<number> {
 export const systemBrowserControls = {
   open,
   close: () => shownWindow?.destroy(),
-  /** Shows every web URL that the application opens from now on. Otherwise they are only recorded. */
-  makeDefault: () => systemShellControls.setBrowser((url) => isWebUrl(url) && open(url)),
+  /** Shows every web URL and system setting that the application opens from now on. Otherwise they are only recorded. */
+  makeDefault: () =>
+    systemShellControls.setBrowser((url) => (isWebUrl(url) ? open(url) : openSystemSettings(url))),
   /** Lists the links with which pages in the browser have called the application. */
   readLinksToApplication: (): readonly string[] => linksToApplication,
 };
