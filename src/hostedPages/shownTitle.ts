@@ -1,7 +1,7 @@
 import type { WebContents } from "electron";
 import { WORKSPACE_VIEW_PAGE_TITLE_CHANGED } from "../store/actions.shared.ts";
 import { dispatch } from "../store/store.shared.ts";
-import { onMainFrameDocumentCommitted } from "../workspaceContents/documentLifetimes.ts";
+import { onMainFrameDocumentCommitted } from "../workspaceContents/pageState.ts";
 import {
   getActiveWorkspaceTabContents,
   getServerReferenceByWebContentsId,

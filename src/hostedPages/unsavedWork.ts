@@ -4,7 +4,6 @@ import { PAGE_LEAVING_CHANNEL } from "../ipc/pageLeaving.shared.ts";
 import { isMainFrame } from "../ipc/pageSecurity.ts";
 import { getLiveRootWindow } from "../rootWindow/rootWindow.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
-import { notePageLeaving } from "../workspaceContents/documentLifetimes.ts";
 import {
   isLeavingAgreed,
   type LeavingAttempt,
@@ -12,6 +11,7 @@ import {
   takeLeavingAttempt,
   withdrawAgreementToLeave,
 } from "../workspaceContents/pageConsent.ts";
+import { notePageLeaving } from "../workspaceContents/pageState.ts";
 import { isActiveWorkspaceTabContents } from "../workspaceContents/workspaceContents.ts";
 
 /** A navigation that the page started itself. */

@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { getNativeScreenSharingState } from "../state/live/captureState.ts";
 import { pickWindow, setUpCaptures } from "../testing/media/testCaptures.ts";
-import { notePageLeaving } from "../workspaceContents/documentLifetimes.ts";
 import { hasServerWebContentsActiveCapture } from "../workspaceContents/mediaOwnership.ts";
+import { notePageLeaving } from "../workspaceContents/pageState.ts";
 import { createStopActions } from "./stopActions.ts";
 
 /** Reads what the native surfaces show. */

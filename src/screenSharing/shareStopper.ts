@@ -1,7 +1,7 @@
 import { createLogger } from "../logging/logger.shared.ts";
 import { restartRenderer } from "../serverView/views/loading/hungRenderer.ts";
-import { isFormAnswer } from "../workspaceContents/documentLifetimes.ts";
 import { takeLeavingAttempt } from "../workspaceContents/pageConsent.ts";
+import { isFormAnswer } from "../workspaceContents/pageState.ts";
 import type { CaptureGrant } from "./captureGrant.ts";
 import type { CaptureSession } from "./captureSession.ts";
 

@@ -10,8 +10,8 @@ import { isWorkspaceNavigationUrlAllowed, withServerOrigin } from "../servers/wo
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
 import { desktopStore, getState } from "../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
-import { getTargetUrl, showsWebApp } from "../workspaceContents/documentLifetimes.ts";
 import { isServerWebContentsOccupied } from "../workspaceContents/mediaOwnership.ts";
+import { getTargetUrl, showsWebApp } from "../workspaceContents/pageState.ts";
 import { getServerUrlByWebContentsId } from "../workspaceContents/workspaceContents.ts";
 import { preconnectWorkspace } from "./preconnect.ts";
 import { routeInternalWorkspaceUrl } from "./routing/workspaceRouting.ts";

@@ -40,8 +40,8 @@ export async function startTestNotifiers(t: TestContext, count: number) {
   const contents = await load<typeof import("../workspaceContents/workspaceContents.ts")>(
     "../workspaceContents/workspaceContents.ts",
   );
-  const { trackDocuments } = await load<typeof import("../workspaceContents/documentLifetimes.ts")>(
-    "../workspaceContents/documentLifetimes.ts",
+  const { trackPageState } = await load<typeof import("../workspaceContents/pageState.ts")>(
+    "../workspaceContents/pageState.ts",
   );
   const { setUpTranslator } = await load<typeof import("../i18n/translate.shared.ts")>(
     "../i18n/translate.shared.ts",
@@ -75,7 +75,7 @@ export async function startTestNotifiers(t: TestContext, count: number) {
       this.serverId = entry.serverId;
       const page = this as unknown as WebContents;
       app.emit("web-contents-created", {}, page);
-      trackDocuments(page);
+      trackPageState(page);
       contents.registerPage({
         contents: page,
         serverUrl: server.url,

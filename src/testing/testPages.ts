@@ -9,14 +9,12 @@ import { buildViewKey } from "../servers/viewKey.shared.ts";
 import { views, type WorkspaceViewEntry } from "../serverView/views/registry.ts";
 import { SERVERS_LOADED } from "../store/actions.shared.ts";
 import { getState, internalDispatch, markStoreReady } from "../store/store.shared.ts";
-import {
-  invalidateWorkspaceDocumentPermissions,
-  trackDocuments,
-} from "../workspaceContents/documentLifetimes.ts";
+import { invalidateWorkspaceDocumentPermissions } from "../workspaceContents/documentLifetimes.ts";
 import {
   attachWorkspaceMediaTracking,
   type WorkspaceMediaReport,
 } from "../workspaceContents/mediaOwnership.ts";
+import { trackPageState } from "../workspaceContents/pageState.ts";
 import { forgetPage, registerPage, setActiveKey } from "../workspaceContents/workspaceContents.ts";
 
 /* Support for testing the confirmations shown before a page is torn down: fake pages and dialog answers. */
@@ -83,7 +81,7 @@ export class TestPage extends EventEmitter {
     { hasDocument = true } = {},
   ) {
     super();
-    trackDocuments(this.contents);
+    trackPageState(this.contents);
     if (hasDocument) this.emit("did-navigate");
     this.serverId = serverId;
     this.tabId = tabId;

@@ -9,12 +9,9 @@ import {
   type MeetingDisruptionAction,
 } from "./disruptionPrompts.ts";
 import { getMeetingDisruptionRisk, isDownloadRunning, isMeetingDisruptionRisk } from "./disruptionRisk.ts";
-import {
-  captureShownDocument,
-  captureWorkspaceDocumentLifetime,
-  hasCommittedDocument,
-} from "./documentLifetimes.ts";
+import { captureShownDocument, captureWorkspaceDocumentLifetime } from "./documentLifetimes.ts";
 import { isWorkspaceReloadAllowed, noteAgreementToLeave } from "./pageConsent.ts";
+import { hasCommittedDocument } from "./pageState.ts";
 import { getAllWebContents, isServerTabContents } from "./workspaceContents.ts";
 
 const logger = createLogger("meeting-disruption-guard");

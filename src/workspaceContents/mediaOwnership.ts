@@ -6,7 +6,7 @@ import { listenTo } from "../lang/listenTo.ts";
 import { getElapsedMs } from "../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
-import { onMainFrameDocumentCommitted } from "./documentLifetimes.ts";
+import { onMainFrameDocumentCommitted } from "./pageState.ts";
 import { isServerTabContents } from "./workspaceContents.ts";
 
 /* Tracks what would be lost with each hosted page: a meeting, a capture, an unsaved clip. */

@@ -1,7 +1,8 @@
 import type { WebContents } from "electron";
 import { DESKTOP_BEFORE_DISCARD_EVENT } from "../ipc/schemas.shared.ts";
 import { withPromiseTimeout } from "../lang/time.shared.ts";
-import { captureWorkspaceDocumentLifetime, runInDocument, showsWebApp } from "./documentLifetimes.ts";
+import { captureWorkspaceDocumentLifetime, runInDocument } from "./documentLifetimes.ts";
+import { showsWebApp } from "./pageState.ts";
 
 const CONSENT_TIMEOUT_MS = 5000;
 /** A page that loads for longer, such as one that streams its text, counts as loaded. */

@@ -1,5 +1,5 @@
 import type { Session, WebContents } from "electron";
-import { isBlank } from "./documentLifetimes.ts";
+import { isBlank } from "./pageState.ts";
 import { getAllWebContents } from "./workspaceContents.ts";
 
 /** False for a blank page: 'will-download' would take the download for the result of its first load. */

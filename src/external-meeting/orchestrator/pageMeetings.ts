@@ -3,7 +3,7 @@ import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getExternalMeetingCanonicalWorkspaceOrigin } from "../../palvix/api/workspaceApiOrigin.shared.ts";
 import { getState } from "../../store/store.shared.ts";
-import { onMainFrameDocumentCommitted } from "../../workspaceContents/documentLifetimes.ts";
+import { onMainFrameDocumentCommitted } from "../../workspaceContents/pageState.ts";
 import { getServerReferenceByWebContentsId } from "../../workspaceContents/workspaceContents.ts";
 import { getWorkspaceIdentity, type WorkspaceIdentity } from "../api/workspaceIdentity.ts";
 import { isExactWorkspaceContents } from "../api/workspacePage.ts";

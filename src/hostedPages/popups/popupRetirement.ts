@@ -9,7 +9,8 @@ import type { Server } from "../../servers/server.shared.ts";
 import { findServerByReference } from "../../servers/serverIdentity.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
 import { getKnownServers } from "../../serverView/serverReferences.ts";
-import { onDocumentGone, onMainFrameDocumentCommitted } from "../../workspaceContents/documentLifetimes.ts";
+import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
+import { onMainFrameDocumentCommitted } from "../../workspaceContents/pageState.ts";
 import {
   getServerReferenceByWebContentsId,
   getServerUrlByWebContentsId,

@@ -1,9 +1,9 @@
 import type { WebContents } from "electron";
-import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
 import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { listenTo } from "../../lang/listenTo.ts";
-import type { Undo } from "../../lang/undo.shared.ts";
-import { showsWebApp } from "../../workspaceContents/documentLifetimes.ts";
+import { combineUndos, type Undo } from "../../lang/undo.shared.ts";
+import { onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
+import { getPageFailure, showsWebApp } from "../../workspaceContents/pageState.ts";
 import { listWebContentsByServerReference } from "../../workspaceContents/workspaceContents.ts";
 
 /** A page needs this long after its load to connect and to show its own notifications. */
@@ -53,7 +53,6 @@ class WatchedPage {
   readonly #onChange: () => void;
   readonly #stopListening: Undo;
   #state: "loading" | "settling" | "settled" = "loading";
-  #hasFailed = false;
 
   constructor(contents: WebContents, stopped: AbortSignal, onChange: () => void) {
     this.#contents = contents;
@@ -62,22 +61,13 @@ class WatchedPage {
     const page = listenTo(contents);
     // A click on a download or an external link starts a navigation too, but the document stays and goes on
     // notifying.
-    page.on("did-navigate", () => {
-      this.#hasFailed = false;
-      this.#forgetLoad();
-    });
+    const stopWatching = onDocumentGone(contents, () => this.#forgetLoad());
     page.on("did-finish-load", () => this.#markLoaded());
-    page.on("did-fail-load", (_event, errorCode, _description, _url, isMainFrame) => {
-      if (!isMainFrame || errorCode === LOAD_ABORTED) return;
-      this.#hasFailed = true;
-      this.#forgetLoad();
-    });
-    page.on("render-process-gone", () => this.#forgetLoad());
-    this.#stopListening = page.stop;
+    this.#stopListening = combineUndos(stopWatching, page.stop);
   }
 
   isSettled(): boolean {
-    if (this.#contents.isCrashed() || this.#hasFailed || !showsWebApp(this.#contents)) return false;
+    if (getPageFailure(this.#contents) || !showsWebApp(this.#contents)) return false;
     if (this.#state === "loading" && !this.#contents.isLoadingMainFrame()) this.#markLoaded();
     return this.#state === "settled";
   }

@@ -2,7 +2,8 @@ import type { WebContents } from "electron";
 import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
-import { hasCommittedDocument, runInDocument } from "../../workspaceContents/documentLifetimes.ts";
+import { runInDocument } from "../../workspaceContents/documentLifetimes.ts";
+import { hasCommittedDocument } from "../../workspaceContents/pageState.ts";
 import { LAUNCH_SPLASH_MAX_MS } from "./launchSplashTimes.shared.ts";
 
 const POLL_INTERVAL_MS = 50;

@@ -28,12 +28,12 @@ import {
 } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";
-import { getTargetUrl } from "../../workspaceContents/documentLifetimes.ts";
 import {
   isServerWebContentsInMeeting,
   isServerWebContentsOccupied,
 } from "../../workspaceContents/mediaOwnership.ts";
 import { leaveDocument } from "../../workspaceContents/pageConsent.ts";
+import { getTargetUrl } from "../../workspaceContents/pageState.ts";
 import {
   getTabIdByWebContentsId,
   getWebContentsByServerReference,

@@ -2,7 +2,7 @@ import type { WebContents } from "electron";
 import { LOAD_ABORTED } from "../../ipc/workspaceViewEvent.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { isFormAnswer } from "../../workspaceContents/documentLifetimes.ts";
+import { getPageFailure, isBlank, isFormAnswer } from "../../workspaceContents/pageState.ts";
 
 const logger = createLogger("shell-store");
 
@@ -38,26 +38,17 @@ interface LoadHooks {
 /** Loads a page again, from the store, after its origin could not be reached. */
 export function watchLoadsForFallback(contents: WebContents, hooks: LoadHooks): void {
   let fallbackReloads = 0;
-  let hasDocument = false;
-  /** Set while the page shows Chromium's error page for this URL. */
-  let failedUrl: string | undefined;
 
   async function fallBack(url: URL, rawUrl: string): Promise<void> {
     if (!(await hooks.handleConnectionFailure(url))) return;
     // The probes take seconds, in which the user may have closed the tab or gone elsewhere.
-    if (contents.isDestroyed() || failedUrl !== rawUrl) return;
-    failedUrl = undefined;
+    if (contents.isDestroyed() || getPageFailure(contents)?.url !== rawUrl) return;
     // A failure arrives as another 'did-fail-load'.
     contents.loadURL(rawUrl).catch(() => {});
   }
 
-  contents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-    if (isMainFrame && !isSameDocument) failedUrl = undefined;
-  });
   contents.on("did-fail-load", (_event, code, _description, rawUrl, isMainFrame) => {
     if (!isMainFrame || code === LOAD_ABORTED) return;
-    failedUrl = rawUrl;
-    hasDocument = false;
     const url = tryParseUrl(rawUrl);
     if (!url || !CONNECTION_ERROR_CODES.has(code) || isFormAnswer(contents)) return;
     if (fallbackReloads >= RELOAD_AFTER_FALLBACK_LIMIT) return;
@@ -66,11 +57,8 @@ export function watchLoadsForFallback(contents: WebContents, hooks: LoadHooks): 
   });
   // An error page emits 'did-finish-load' too, possibly after the reload has started. Counting that as a
   // success would lift the limit and reload for ever, so only a document that committed counts.
-  contents.on("did-navigate", () => {
-    hasDocument = true;
-  });
   contents.on("did-finish-load", () => {
-    if (!hasDocument) return;
+    if (isBlank(contents)) return;
     fallbackReloads = 0;
     hooks.onLoaded(contents.getURL());
   });

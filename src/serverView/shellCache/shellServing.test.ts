@@ -12,6 +12,7 @@ import {
   GROUP,
   ORIGIN,
 } from "../../testing/testShellCache.ts";
+import { trackPageState } from "../../workspaceContents/pageState.ts";
 import { watchLoadsForFallback } from "./shellFallback.ts";
 import { ShellStoreServing } from "./shellServing.ts";
 
@@ -188,6 +189,7 @@ function watchPage(t: TestContext) {
     isDestroyed: () => false,
     getURL: () => PAGE.href,
   });
+  trackPageState(page as unknown as WebContents);
   watchLoadsForFallback(page as unknown as WebContents, {
     handleConnectionFailure: async () => true,
     onLoaded,
@@ -197,7 +199,9 @@ function watchPage(t: TestContext) {
     navigate,
     fail(code = -102, isMainFrame = true) {
       navigate();
-      page.emit("did-fail-load", {}, code, "", PAGE.href, isMainFrame);
+      for (const event of ["did-fail-provisional-load", "did-fail-load"]) {
+        page.emit(event, {}, code, "", PAGE.href, isMainFrame);
+      }
       page.emit("did-finish-load");
       return flush();
     },

@@ -8,7 +8,7 @@ import { listenTo } from "../../lang/listenTo.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts";
-import { isFormAnswer } from "../../workspaceContents/documentLifetimes.ts";
+import { getPageFailure, isFormAnswer } from "../../workspaceContents/pageState.ts";
 import { handleChatUrlNavigation } from "../routing/chatNavigation.ts";
 import { logger } from "./log.ts";
 import { rememberPageUrl, views, type WorkspaceViewEntry } from "./registry.ts";
@@ -95,12 +95,10 @@ export function dropHeldEvents(key: string): void {
  */
 export function attachForwarders(entry: WorkspaceViewEntry): Undo {
   const { webContents } = entry;
-  // An error page also emits 'dom-ready' and 'did-finish-load', and a crash emits 'did-stop-loading'.
-  // Suppress these until the next navigation so that they aren't mistaken for success.
-  let mainFrameLoadFailed = false;
   const isRecovering = () => entry.stopLoadRecovery !== undefined;
+  // An error page also emits 'dom-ready' and 'did-finish-load', and a crash emits 'did-stop-loading'.
   const sendSuccess = (event: WorkspaceViewEventName) => {
-    if (!mainFrameLoadFailed) sendToHost(entry, event);
+    if (!getPageFailure(webContents)) sendToHost(entry, event);
   };
 
   const page = listenTo(webContents);
@@ -111,22 +109,16 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
   });
   page.on("did-fail-load", (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (!isMainFrame) return;
-    if (errorCode !== LOAD_ABORTED) mainFrameLoadFailed = true;
     const failure = { errorCode, errorDescription, validatedURL, isMainFrame };
     const retries = { loadRecoveryPending: isRecovering(), isFormAnswer: isFormAnswer(webContents) };
     sendToHost(entry, "did-fail-load", { ...failure, ...retries });
   });
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame) return;
-    if (!isSameDocument) {
-      mainFrameLoadFailed = false;
-      entry.lastOutcome = undefined;
-    }
+    if (!isSameDocument) entry.lastOutcome = undefined;
     sendToHost(entry, "did-start-navigation", { url, isMainFrame, isSameDocument });
   });
   page.on("did-navigate", (_event, url) => {
-    // The load that this one replaced can fail after 'did-start-navigation'. An error page emits no 'did-navigate'.
-    mainFrameLoadFailed = false;
     try {
       handleChatUrlNavigation(entry, url);
     } catch (error) {
@@ -144,7 +136,6 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
     sendToHost(entry, "page-title-updated", { title: explicitSet ? title : "" });
   });
   page.on("render-process-gone", (_event, { reason, exitCode }) => {
-    mainFrameLoadFailed = true;
     const data = { reason, exitCode, isFormAnswer: isFormAnswer(webContents) };
     sendToHost(entry, "render-process-gone", data);
   });

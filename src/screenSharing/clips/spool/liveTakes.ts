@@ -1,7 +1,7 @@
 import type { WebContents } from "electron";
 import { listenTo } from "../../../lang/listenTo.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
-import { onMainFrameDocumentCommitted } from "../../../workspaceContents/documentLifetimes.ts";
+import { onMainFrameDocumentCommitted } from "../../../workspaceContents/pageState.ts";
 import { type ClipMeta, LiveTake } from "./liveTake.ts";
 import { deleteTake, readHeader } from "./takeFiles.ts";
 import { getTakeWorkspace, isTakeOf, type TakeWorkspace } from "./takeWorkspace.ts";

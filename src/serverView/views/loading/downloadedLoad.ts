@@ -3,7 +3,7 @@ import { ABORTED_LOAD } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 import { SERVER_TAB_ACTIVATED } from "../../../store/actions.shared.ts";
 import { dispatch } from "../../../store/store.shared.ts";
-import { isBlank } from "../../../workspaceContents/documentLifetimes.ts";
+import { isBlank } from "../../../workspaceContents/pageState.ts";
 import { requestWorkspaceTabClose } from "../../routing/closeTabs.ts";
 import { findLiveEntryByContentsId, isActiveEntry, isLiveEntry } from "../registry.ts";
 import { reportLoadRecoveryExhausted, startInitialLoad } from "./initialLoad.ts";

@@ -5,7 +5,7 @@ import { combineUndos, type Undo } from "../../../lang/undo.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { getLiveRootWindow } from "../../../rootWindow/rootWindow.ts";
 import { findServerById } from "../../../servers/serverIdentity.shared.ts";
-import { hasCommittedDocument, isFormAnswer } from "../../../workspaceContents/documentLifetimes.ts";
+import { hasCommittedDocument, isFormAnswer } from "../../../workspaceContents/pageState.ts";
 import { getKnownServers } from "../../serverReferences.ts";
 import { isCarryingLiveMedia } from "../liveMedia.ts";
 import { logger } from "../log.ts";

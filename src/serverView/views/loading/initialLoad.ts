@@ -2,14 +2,18 @@ import type { WebContents } from "electron";
 import {
   FAILED_LOAD,
   findTransientLoadError,
-  LOAD_ABORTED,
   type LoadError,
 } from "../../../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../../../lang/listenTo.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
-import { isBlank, isFormAnswer } from "../../../workspaceContents/documentLifetimes.ts";
+import {
+  getPageFailure,
+  isBlank,
+  isFormAnswer,
+  showsErrorPage,
+} from "../../../workspaceContents/pageState.ts";
 import { reportNavigationRejectedToHost, sendToHost } from "../events.ts";
 import { logger } from "../log.ts";
 import { findLiveEntryByContentsId, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
@@ -28,9 +32,6 @@ interface InitialLoadRecovery {
   readonly entry: WorkspaceViewEntry;
   readonly loadTargetUrl: string;
   latestMainFrameNavigationUrl: string;
-  hasMainFrameLoadFailed: boolean;
-  /** True from a failure that the root page ignored, expecting a retry, until a document commits. */
-  hasUnshownFailure: boolean;
   /** True while the page loads another URL after such a failure. That load's outcome ends the recovery. */
   isReplaced: boolean;
   reloadCount: number;
@@ -47,8 +48,6 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     entry,
     loadTargetUrl: entry.lastSeenUrl,
     latestMainFrameNavigationUrl: entry.lastSeenUrl,
-    hasMainFrameLoadFailed: false,
-    hasUnshownFailure: false,
     isReplaced: false,
     reloadCount: 0,
     stop() {
@@ -68,24 +67,14 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
       return;
     }
     recovery.latestMainFrameNavigationUrl = url;
-    recovery.hasMainFrameLoadFailed = false;
     clearTimeout(recovery.answerTimer);
     // Does not stop the load: on a slow network, a late answer then still replaces the error screen.
     recovery.answerTimer = setTimeout(reportLoadRecoveryExhausted, ANSWER_TIMEOUT_MS, entry, UNANSWERED_LOAD);
   });
-  page.on("did-navigate", () => {
-    clearTimeout(recovery.answerTimer);
-    recovery.hasUnshownFailure = false;
-  });
+  page.on("did-navigate", () => clearTimeout(recovery.answerTimer));
   page.on("did-finish-load", () => finishLoadRecovery(recovery));
   page.on("did-fail-load", (_event, errno, _description, _url, isMainFrame) => {
-    if (!isMainFrame) return;
-    const transientError = findTransientLoadError(errno);
-    if (errno !== LOAD_ABORTED) {
-      recovery.hasMainFrameLoadFailed = true;
-      if (transientError) recovery.hasUnshownFailure = true;
-    }
-    handleLoadFailure(recovery, transientError);
+    if (isMainFrame) handleLoadFailure(recovery, findTransientLoadError(errno));
   });
   page.on("did-stop-loading", () => {
     // The only event for a load that is aborted before it commits, unless our `loadURL` call rejects.
@@ -113,9 +102,9 @@ function loadTarget(recovery: InitialLoadRecovery): void {
   );
 }
 
-/** Checks `hasMainFrameLoadFailed` because an error page also emits 'did-finish-load'. */
+/** An error page also emits 'did-finish-load'. */
 function finishLoadRecovery(recovery: InitialLoadRecovery): void {
-  if (isRecoveryActive(recovery) && !recovery.hasMainFrameLoadFailed) recovery.stop();
+  if (isRecoveryActive(recovery) && !getPageFailure(recovery.entry.webContents)) recovery.stop();
 }
 
 /** One failure can arrive through several events and the `loadURL` rejection. Only the first counts. */
@@ -164,12 +153,13 @@ function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): voi
 
 /** Stops retrying because the page has since navigated to another URL. */
 function abandonLoadRecovery(recovery: InitialLoadRecovery): void {
-  const { entry, latestMainFrameNavigationUrl, hasUnshownFailure, hasMainFrameLoadFailed } = recovery;
-  const isLoading = entry.webContents.isLoading();
-  // If that load is aborted, the page is left on the failure.
-  recovery.isReplaced = isLoading && hasUnshownFailure && !hasMainFrameLoadFailed;
+  const { entry, latestMainFrameNavigationUrl } = recovery;
+  const { webContents } = entry;
+  const isLoading = webContents.isLoading();
+  // If that load is aborted, the page is left on the failure, which the root page ignored, expecting a retry.
+  recovery.isReplaced = isLoading && showsErrorPage(webContents) && !getPageFailure(webContents);
   if (recovery.isReplaced) return;
-  if (hasUnshownFailure) reportLoadRecoveryExhausted(entry, FAILED_LOAD);
+  if (showsErrorPage(webContents)) reportLoadRecoveryExhausted(entry, FAILED_LOAD);
   else if (!isLoading) reportNavigationRejectedToHost(entry, latestMainFrameNavigationUrl);
   recovery.stop();
 }

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { mountLoaded, SERVER_URL, type TestViewPage, tab } from "../../../testing/testViews.ts";
-import { notePageLeaving } from "../../../workspaceContents/documentLifetimes.ts";
+import { notePageLeaving } from "../../../workspaceContents/pageState.ts";
 import { unmountServerWebContentsView } from "../unmount.ts";
 import { reloadServerWebContentsView } from "./reload.ts";
 

@@ -2,8 +2,8 @@ import type { WebContents } from "electron";
 import { isWorkspaceAuthSurfaceNavigation } from "../../../servers/authSurfaces.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../../servers/workspaceUrls.shared.ts";
-import { hasCommittedDocument, isBlank, isFormAnswer } from "../../../workspaceContents/documentLifetimes.ts";
 import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
+import { hasCommittedDocument, isBlank, isFormAnswer } from "../../../workspaceContents/pageState.ts";
 import {
   getWebContentsByServerUrl,
   isActiveWorkspaceTabContents,
