@@ -21,7 +21,10 @@ export function recordVisibilityIntent(intent: VisibilityIntent): () => boolean 
   return () => rootWindow.visibilityRequest === request;
 }
 
-/** Restores, shows and focuses any window, in front of other applications. */
+/**
+ * Restores, shows and focuses any window, in front of other applications. For the root window, prefer
+ * `revealRootWindowForUserActivation`, which can be called at any time.
+ */
 export function revealWindow(window: BrowserWindow): void {
   if (window.isDestroyed() || (window === getLiveRootWindow() && isRootWindowInTerminalDrain())) return;
   // On macOS, `focus()` does not bring the app in front of another one, such as the browser after a sign-in.
@@ -41,7 +44,10 @@ export function revealWindow(window: BrowserWindow): void {
   if (isRaised) window.setAlwaysOnTop(false);
 }
 
-/** Until the saved window state is applied, this only records the intent, and start-up shows the window. */
+/**
+ * Brings the root window to the front because the user asked for it. Until the saved window state is applied, this
+ * only records the intent, and start-up shows the window.
+ */
 export async function revealRootWindowForUserActivation(): Promise<void> {
   if (isRootWindowInTerminalDrain()) return;
   const isLatest = recordVisibilityIntent("show");
