@@ -125,7 +125,7 @@ test("Linux: a share ends at the lock screen, with its display, and for another 
 test("the picker ignores clicks and keys that the user meant for the page behind it", async () => {
   const { playground, waitForPicker } = await startCapturing({
     platform: "linux",
-    // Acts as soon as the dialog opens, and again as soon as a screen can be shared.
+    // Repeats a click and a key for a second, from when the dialog opens and from when a screen can be shared.
     pageScript: `if (location.pathname.endsWith("overlay.html")) {
       const used = new Set();
       new MutationObserver(() => {
@@ -133,14 +133,22 @@ test("the picker ignores clicks and keys that the user meant for the page behind
           const element = document.querySelector(selector);
           if (!element || used.has(selector)) continue;
           used.add(selector);
-          element.click();
-          element.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+          const act = () => {
+            element.click();
+            element.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+          };
+          act();
+          const series = setInterval(act, 100);
+          setTimeout(() => clearInterval(series), 1000);
+          setTimeout(() => (globalThis.isQuiet = element.matches("button")), 1600);
         }
       }).observe(document, { attributes: true, childList: true, subtree: true });
     }`,
   });
   await playground.click("share-screen");
-  await (await waitForPicker()).press("Enter");
+  const picker = await waitForPicker();
+  await picker.waitFor("globalThis.isQuiet");
+  await picker.press("Enter");
   await playground.result("share-screen", /^Live/);
 });
 

@@ -6,22 +6,29 @@ const INPUT_PAUSE_MS = 500;
 
 const INPUT_EVENTS = ["pointerdown", "mousedown", "click", "dblclick", "keydown"] as const;
 
-function ignoreInput(event: Event): void {
-  event.preventDefault();
-  event.stopImmediatePropagation();
-}
-
+/** Ignores clicks and keys for half a second. Each one starts the time again, so that a series is ignored as a whole. */
 function pauseInput(): Undo {
-  const resume = combineUndos(
-    ...INPUT_EVENTS.map((name) => listenToWindow(name, ignoreInput, { capture: true })),
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const start = () => {
+    clearTimeout(timer);
+    timer = setTimeout(stop, INPUT_PAUSE_MS);
+  };
+  const ignore = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    start();
+  };
+  const stop = combineUndos(
+    () => clearTimeout(timer),
+    ...INPUT_EVENTS.map((name) => listenToWindow(name, ignore, { capture: true })),
   );
-  const timer = setTimeout(resume, INPUT_PAUSE_MS);
-  return combineUndos(resume, () => clearTimeout(timer));
+  start();
+  return stop;
 }
 
 /**
- * Ignores clicks and keys for a moment when the picker opens, and again when it has preselected a source, which
- * enables "Share". The user may have meant them for the page behind the picker.
+ * Pauses input when the picker opens, and again when it has preselected a source, which enables "Share". The user may
+ * have meant the click or key for the page behind the picker.
  */
 export function useInputPause(hasPreselection: boolean): void {
   useLayoutEffect(pauseInput, []);
