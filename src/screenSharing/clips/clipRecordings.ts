@@ -90,12 +90,12 @@ export class ClipRecordings {
     // A live report can be the first one of its clip.
     const isLive = state !== null && state.status !== "saving";
     const isCapturing = grant?.owner === page;
-    const hasClip = {
+    const has = {
       captured: isCapturing && (isLive || clips.activeClipRecording !== null),
       saving: this.#savingClips.has(page),
       camera: clips.grantlessClipRecording?.page === page || (isLive && (isCameraOnly || !grant)),
     };
-    switch (CLIPS_BY_REPORT[isCameraOnly ? "camera" : "other"].find((clip) => hasClip[clip])) {
+    switch (CLIPS_BY_REPORT[isCameraOnly ? "camera" : "other"].find((clip) => has[clip])) {
       case "captured":
         if (!this.#returnToShare(state)) this.#applyGrantClipReport(state);
         return true;

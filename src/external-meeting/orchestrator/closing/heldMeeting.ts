@@ -7,7 +7,7 @@ import { getMeetingCloseKey, type MeetingCloseContext, type MeetingCloser } from
 
 const logger = createLogger("external-meeting");
 
-/** The card on which the user can continue the held meeting. */
+/** The open card about a failed take. On it, the user can continue the meeting that is held. */
 interface FailureCard {
   dismiss(): void;
 }
@@ -23,10 +23,6 @@ export class HeldMeeting {
 
   constructor(closer: MeetingCloser) {
     this.#closer = closer;
-  }
-
-  get isHeld(): boolean {
-    return this.#heldOwnMeeting !== undefined;
   }
 
   /** Replaces the meeting that was held before, which is then closed. */
@@ -67,7 +63,7 @@ export class HeldMeeting {
     const userHash = this.#heldOwnMeeting?.workspaceIdentity.accountUserHash;
     if (!userHash || (accountUserHashes && !accountUserHashes.includes(userHash))) return;
     const released = this.releaseHeldOwnMeeting("account-signing-out");
-    this.#dismissHeldMeetingFailureCard();
+    this.dismissHeldMeetingFailureCard();
     await released;
   }
 
@@ -93,10 +89,10 @@ export class HeldMeeting {
       this.#heldOwnMeeting = undefined;
       logger.debug("Dropped the interrupted meeting: its account left and its credential expired");
     }
-    this.#dismissHeldMeetingFailureCard();
+    this.dismissHeldMeetingFailureCard();
   }
 
-  #dismissHeldMeetingFailureCard(): void {
+  dismissHeldMeetingFailureCard(): void {
     const card = this.heldMeetingFailureCard;
     this.heldMeetingFailureCard = undefined;
     card?.dismiss();

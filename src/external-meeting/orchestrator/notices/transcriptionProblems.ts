@@ -41,7 +41,6 @@ export class TranscriptionProblems {
   #activeFailureDialog: Promise<Answer> | undefined;
   /** This dialog can stay open for long, and must not hide the problems of later takes. */
   #isPermissionDialogOpen = false;
-  #openCard: { dismiss(): void } | undefined;
   #lastFailureDialogKey: string | undefined;
   #lastFailureDialogAt = 0;
 
@@ -92,7 +91,7 @@ export class TranscriptionProblems {
   forgetProblem(): void {
     // A failure of the new take is shown at once, even if it is the same.
     this.#lastFailureDialogKey = undefined;
-    this.#openCard?.dismiss();
+    this.#heldMeeting.dismissHeldMeetingFailureCard();
   }
 
   async #showPermissionRecovery(
@@ -123,18 +122,16 @@ export class TranscriptionProblems {
       primaryLabel: t(canRetry ? "dialog.transcribeError.tryAgain" : "nativeCard.ok"),
       expiresAt: Date.now() + FAILURE_CARD_LIFETIME_MS,
       onAction: (outcome) => {
-        this.#openCard = undefined;
         this.#heldMeeting.heldMeetingFailureCard = undefined;
         answered.resolve(outcome === "primary" && canRetry ? { retry: this.#tryAgain(report) } : {});
       },
     });
-    this.#openCard = {
+    this.#heldMeeting.heldMeetingFailureCard = {
       dismiss() {
         card.close();
         answered.resolve({});
       },
     };
-    if (canRetry && this.#heldMeeting.isHeld) this.#heldMeeting.heldMeetingFailureCard = this.#openCard;
     return answered.promise;
   }
 

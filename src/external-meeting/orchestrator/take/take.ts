@@ -5,7 +5,7 @@ import type { ActiveInputProcess, DetectedMeeting } from "../../detection/detect
 import type { MeetingCloseContext } from "../closing/meetingCloser.ts";
 import { getMeetingLabel } from "../notices/meetingNames.ts";
 
-/** A "detected" take was offered on a card, because an application used the microphone. */
+/** A "detected" take was offered on a card. */
 export type StartMode = "manual" | "detected";
 
 export type TakeStatus = TranscriptionIndicatorState["status"];
