@@ -22,8 +22,8 @@ interface Group {
  * world, so it can use nothing else of this file.
  *
  * The page may later replace any global or prototype method, so everything is saved up front. For the same
- * reason there is no `for...of` and no array method or spread, which all go through prototypes. Nothing in the page can
- * prevent that it copies a track with the methods of an empty frame, and such a copy is not tracked.
+ * reason there is no `for...of` and no array method or spread, which all go through prototypes. A page can still copy
+ * a track with the methods of an empty frame. No code in the page can prevent that, and the copy is not tracked.
  */
 export function trackCapturesInMainWorld(
   observerName: string,
