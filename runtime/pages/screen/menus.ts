@@ -10,6 +10,9 @@ interface MenuCallbacks {
   readonly closed?: () => void;
 }
 
+/** Leaves out separators, headers and disabled items. */
+const CHOOSABLE = "li[aria-disabled=false]:not(.header)";
+
 let closeOpenMenu: (() => void) | undefined;
 
 export const isMenuOpen = () => closeOpenMenu !== undefined;
@@ -92,13 +95,13 @@ function keepBeside(entry: HTMLElement, submenu: HTMLElement): void {
 }
 
 function moveInMenu(menu: HTMLElement, event: KeyboardEvent): void {
-  const entries = [...menu.children].filter((child) => child.role !== "separator") as HTMLElement[];
+  const entries = [...menu.querySelectorAll<HTMLElement>(`:scope > ${CHOOSABLE}`)];
   const current = entries.findIndex((entry) => entry.contains(document.activeElement));
   const submenu = entries[current]?.querySelector<HTMLElement>(":scope > menu");
   const target = {
     ArrowDown: entries[(current + 1) % entries.length],
     ArrowUp: entries[(current <= 0 ? entries.length : current) - 1],
-    ArrowRight: submenu?.querySelector("li"),
+    ArrowRight: submenu?.querySelector<HTMLElement>(CHOOSABLE),
     ArrowLeft: menu.parentElement?.closest("li"),
   }[event.key];
   if (event.key === "Enter" || event.key === " ") entries[current]?.click();
