@@ -8,6 +8,7 @@ import {
   hasCommittedDocument,
   isBlank,
   isFormAnswer,
+  noteLoadGivenUp,
   notePageLeaving,
   showsWebApp,
   trackPageState,
@@ -56,12 +57,14 @@ const fails = inOrder(
 );
 const crashes = emits("render-process-gone", {}, { reason: "oom", exitCode: 5 });
 const sendsForm: Step = ({ contents }) => notePageLeaving(contents, true);
+const isGivenUp: Step = ({ contents }) => noteLoadGivenUp(contents, { code: "ERR_TIMED_OUT", errno: -7 });
 
 function describe({ contents }: TestPage): string {
   const shown = showsWebApp(contents) ? "page" : isBlank(contents) ? "blank" : "server error";
+  const failure = getPageFailure(contents);
   return [
     hasCommittedDocument(contents) ? shown : "nothing",
-    ...(getPageFailure(contents) ? ["failed"] : []),
+    ...(failure ? [Object.values(failure.data)[0]] : []),
     ...(isFormAnswer(contents) ? ["form"] : []),
     ...(getTargetUrl(contents) === contents.getURL() ? [] : [`loading ${getTargetUrl(contents)}`]),
   ].join(", ");
@@ -71,12 +74,15 @@ test("knows what a page shows after each sequence of its events", () => {
   const cases: [name: string, steps: Step[], shown: string][] = [
     ["a first load", [starts(HOME)], `nothing, loading ${HOME}`],
     ["a first load that is cancelled", [starts(HOME), stops], "nothing"],
+    ["a first load without an answer", [starts(HOME), isGivenUp], `nothing, ERR_TIMED_OUT, loading ${HOME}`],
+    ["a late answer", [starts(HOME), isGivenUp, commits(HOME)], "page"],
     ["a load", [loads(HOME)], "page"],
     ["a load that the service answers with an error", [loads(HOME, 502)], "server error"],
-    ["no such host", [starts(HOME), fails], "blank, failed"],
+    ["no such host", [starts(HOME), fails], "blank, ERR"],
+    ["a failed load that is given up", [starts(HOME), fails, isGivenUp], "blank, ERR"],
     ["a retry", [starts(HOME), fails, starts(CHAT)], `blank, loading ${CHAT}`],
     ["a retry that succeeds", [starts(HOME), fails, loads(HOME)], "page"],
-    ["a document that breaks off", [starts(HOME), commits(HOME), breaksOff(-355), stops], "page, failed"],
+    ["a document that breaks off", [starts(HOME), commits(HOME), breaksOff(-355), stops], "page, ERR"],
     ["a document that is stopped", [starts(HOME), commits(HOME), breaksOff(-3), stops], "page"],
     [
       "a frame that fails",
@@ -90,7 +96,7 @@ test("knows what a page shows after each sequence of its events", () => {
       [starts(CHAT), starts(HOME), breaksOff(-105), commits(HOME)],
       "page",
     ],
-    ["a crash", [loads(HOME), crashes, stops], "page, failed"],
+    ["a crash", [loads(HOME), crashes, stops], "page, oom"],
     ["a reload after a crash", [loads(HOME), crashes, starts(HOME)], "page"],
     ["a form", [loads(HOME), sendsForm, loads(HOME)], "page, form"],
     [

@@ -1,9 +1,14 @@
 import type { WebContents } from "electron";
-import { LOAD_ABORTED } from "../ipc/workspaceViewEvent.shared.ts";
+import { LOAD_ABORTED, type LoadError, type WorkspaceViewEvent } from "../ipc/workspaceViewEvent.shared.ts";
 import { listenTo } from "../lang/listenTo.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 
-/* Knows what each hosted page shows now. Ask here instead of following the page's load events. */
+/*
+ * Knows what each hosted page shows now. Ask here instead of following the page's load events.
+ *
+ * The root page shows its error screen in place of a page with a `failure`, but not while `initialLoad.ts` retries the
+ * load. Without a page, it does so if the view could not be mounted, or was destroyed too often (`unexpectedDestroy.ts`).
+ */
 
 /** "error page" is Chromium's own, "server error" what the service answers while it is down. */
 type DocumentKind = "page" | "error page" | "server error";
@@ -13,7 +18,7 @@ interface PageState {
   document?: DocumentKind;
   /** The URL that the page is loading, until that load commits or ends. */
   loadingUrl?: string;
-  /** Set if the latest load failed or the page crashed, until another load starts or commits. */
+  /** Set if the latest load failed or was given up, or the page crashed, until another load starts or commits. */
   failure?: PageFailure;
   /** True once the page has sent a form, until the load that this causes starts. */
   isSendingForm: boolean;
@@ -21,8 +26,11 @@ interface PageState {
   isFormAnswer: boolean;
 }
 
-/** A page that crashed has no `url`. */
 interface PageFailure {
+  /** The event that makes the root page show its error screen. */
+  readonly event: "load-retry-exhausted" | "render-process-gone";
+  readonly data: WorkspaceViewEvent["data"];
+  /** The URL that Chromium could not load. */
   readonly url?: string;
 }
 
@@ -55,11 +63,12 @@ export function trackPageState(contents: WebContents): Undo {
   page.on("did-stop-loading", () => {
     state.loadingUrl = undefined;
   });
-  page.on("did-fail-load", (_event, errorCode, _description, url, isMainFrame) => {
-    if (isMainFrame && errorCode !== LOAD_ABORTED) state.failure = { url };
+  page.on("did-fail-load", (_event, errno, code, url, isMainFrame) => {
+    if (!isMainFrame || errno === LOAD_ABORTED) return;
+    state.failure = { event: "load-retry-exhausted", data: { code, errno }, url };
   });
-  page.on("render-process-gone", () => {
-    state.failure = {};
+  page.on("render-process-gone", (_event, { reason, exitCode }) => {
+    state.failure = { event: "render-process-gone", data: { reason, exitCode } };
   });
   const stopWatching = onMainFrameDocumentCommitted(contents, (kind) => {
     state.document = kind;
@@ -82,7 +91,12 @@ export function onMainFrameDocumentCommitted(
   return page.stop;
 }
 
-/** Set if the latest load of a hosted page failed or the page crashed, until another load starts or commits. */
+/** Call when a load is given up that Chromium itself has not reported as failed. */
+export function noteLoadGivenUp(contents: WebContents, error: LoadError): void {
+  const state = states.get(contents);
+  if (state) state.failure ??= { event: "load-retry-exhausted", data: { ...error } };
+}
+
 export function getPageFailure(contents: WebContents): PageFailure | undefined {
   return states.get(contents)?.failure;
 }

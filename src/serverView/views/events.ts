@@ -11,18 +11,9 @@ import { buildViewKey, type ViewIdentity } from "../../servers/viewKey.shared.ts
 import { getPageFailure, isFormAnswer } from "../../workspaceContents/pageState.ts";
 import { handleChatUrlNavigation } from "../routing/chatNavigation.ts";
 import { logger } from "./log.ts";
-import { rememberPageUrl, views, type WorkspaceViewEntry } from "./registry.ts";
+import { rememberPageUrl, type WorkspaceViewEntry } from "./registry.ts";
 
 /* Forwards the views' load, navigation, title and crash events to the root page. */
-
-const OUTCOMES: readonly WorkspaceViewEventName[] = [
-  "dom-ready",
-  "did-finish-load",
-  "did-stop-loading",
-  "did-fail-load",
-  "render-process-gone",
-  "load-retry-exhausted",
-];
 
 const heldEventsByViewKey = new Map<string, WorkspaceViewEvent[]>();
 
@@ -32,7 +23,6 @@ export function sendToHost(
   data: WorkspaceViewEvent["data"] = {},
 ): void {
   const record = { key: buildViewKey({ serverId, tabId }), serverId, tabId, event, data };
-  rememberOutcome(record);
   const held = heldEventsByViewKey.get(record.key);
   if (held) held.push(record);
   else sendNowToHost(record);
@@ -54,20 +44,16 @@ export function reportNavigationRejectedToHost(view: ViewIdentity, url: string):
   });
 }
 
-function rememberOutcome(record: WorkspaceViewEvent): void {
-  const entry = views.get(record.key);
-  if (!entry || !OUTCOMES.includes(record.event)) return;
-  // A stop or an abort must not overwrite an earlier outcome, such as a failure.
-  const isStopOrAbort = record.event === "did-stop-loading" || record.data.errorCode === LOAD_ABORTED;
-  if (!isStopOrAbort || !entry.lastOutcome) entry.lastOutcome = record;
-}
-
 /**
  * Called when a reloaded root page adopts the view. It would otherwise wait for a load that has already
  * ended.
  */
-export function repeatLastOutcome({ key, lastOutcome }: WorkspaceViewEntry): void {
-  if (lastOutcome && !hasHeldEvents(key)) sendNowToHost(lastOutcome);
+export function repeatLastOutcome(entry: WorkspaceViewEntry): void {
+  const { key, webContents, stopLoadRecovery } = entry;
+  if (stopLoadRecovery || hasHeldEvents(key)) return;
+  const failure = getPageFailure(webContents);
+  if (failure) sendToHost(entry, failure.event, { ...failure.data, isFormAnswer: isFormAnswer(webContents) });
+  else if (!webContents.isLoadingMainFrame()) sendToHost(entry, "did-stop-loading");
 }
 
 /** Buffers the events of a view that is mounted before the root page is listening. */
@@ -115,7 +101,6 @@ export function attachForwarders(entry: WorkspaceViewEntry): Undo {
   });
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame) return;
-    if (!isSameDocument) entry.lastOutcome = undefined;
     sendToHost(entry, "did-start-navigation", { url, isMainFrame, isSameDocument });
   });
   page.on("did-navigate", (_event, url) => {

@@ -84,7 +84,7 @@ test("reuses a live view unchanged and repeats its last load outcome", async () 
   page.fail(-105);
   takeEvents();
   again();
-  assert.deepEqual(takeEventNames(), ["did-fail-load"]);
+  assert.deepEqual(takeEventNames(), ["load-retry-exhausted"]);
 });
 
 test("delivers held events once and in order, and drops them on unmount", () => {

@@ -1,5 +1,4 @@
 import type { Session, WebContents, WebContentsView } from "electron";
-import type { WorkspaceViewEvent } from "../../ipc/workspaceViewEvent.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { isWorkspaceAuthSurfaceNavigation } from "../../servers/authSurfaces.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
@@ -23,8 +22,6 @@ export interface WorkspaceViewEntry extends ViewIdentity {
   lastSeenUrl: string;
   /** The view that this one replaced on screen when it was last shown. */
   replacedView?: ViewIdentity;
-  /** How the last load ended. Undefined while a load is in progress. */
-  lastOutcome?: WorkspaceViewEvent;
   /** Set while the initial load may still be retried. */
   stopLoadRecovery?: Undo;
   /** Incremented by each discard attempt and each activation, which cancels a pending attempt. */

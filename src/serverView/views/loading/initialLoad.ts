@@ -12,6 +12,7 @@ import {
   getPageFailure,
   isBlank,
   isFormAnswer,
+  noteLoadGivenUp,
   showsErrorPage,
 } from "../../../workspaceContents/pageState.ts";
 import { reportNavigationRejectedToHost, sendToHost } from "../events.ts";
@@ -166,6 +167,7 @@ function abandonLoadRecovery(recovery: InitialLoadRecovery): void {
 
 export function reportLoadRecoveryExhausted(entry: WorkspaceViewEntry, error: LoadError): void {
   entry.stopLoadRecovery?.();
+  noteLoadGivenUp(entry.webContents, error);
   sendToHost(entry, "load-retry-exhausted", { ...error });
 }
 
