@@ -3,7 +3,6 @@ import { EventEmitter } from "node:events";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTask } from "node:timers/promises";
 import type { BrowserWindow, Rectangle, WebContents } from "electron";
-import { controls } from "../../../runtime/shell/controls.ts";
 import { registerRootWindow } from "../../rootWindow/rootWindow.ts";
 import { currentViewAtom } from "../../state/settings/currentView.shared.ts";
 import { desktopStore } from "../../store/store.shared.ts";
@@ -162,27 +161,6 @@ test("shows a window opened by a click with the focus, and the next only after t
   window.destroy();
   assert.equal(hasLiveOrUnverifiedMediaOwnership(page.id), false);
   assert.equal(open(), true);
-});
-
-test("brings a window back from a display that is unplugged or shrinks, and leaves it alone otherwise", (t) => {
-  const { authorize, request, create, click } = setUp(t);
-  click();
-  assert.equal(authorize() && request() !== undefined, true);
-  const window = create();
-  const corner = window.bounds;
-  const [projector, other] = [1920, 3200].map((x) =>
-    controls.displays.add({ bounds: { x, y: 0, width: 1280, height: 800 } }),
-  );
-  window.bounds = { ...corner, x: 2200, y: 100 };
-  controls.displays.remove(other!.id);
-  assert.equal(window.bounds.x, 2200);
-  controls.displays.remove(projector!.id);
-  assert.deepEqual(window.bounds, corner);
-
-  const { id, bounds } = controls.displays.list()[0]!;
-  t.after(() => controls.displays.change(id, { bounds }));
-  controls.displays.change(id, { bounds: { ...bounds, width: 1024, height: 600 } });
-  assert.ok(window.bounds.x + window.bounds.width < 1024 && window.bounds.y + window.bounds.height < 600);
 });
 
 test("shows a window that opened by itself without the focus, unless the user has returned", (t) => {

@@ -1,10 +1,9 @@
-import { type BrowserWindow, type Referrer, screen, type WebContents } from "electron";
+import type { BrowserWindow, Referrer, WebContents } from "electron";
 import { markNavigationSelfGuarded } from "../../ipc/pageSecurity.ts";
-import { listenTo } from "../../lang/listenTo.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
 import { floatAboveAll, showFloating } from "../../rootWindow/floatingWindow/floatAbove.ts";
-import { isInsideSomeScreen, placeWindow, showInPlace } from "../../rootWindow/placeWindow.ts";
+import { placeWindow, showInPlace } from "../../rootWindow/placeWindow.ts";
 import { isActiveTrustedWorkspaceOpener } from "../../serverView/routing/trustedOpener.ts";
 import { bindPipMediaInput } from "../../workspaceContents/mediaControlInput.ts";
 import {
@@ -91,14 +90,7 @@ function restoreOnRequest(opener: WebContents, window: BrowserWindow): void {
 
 function placePipWindow(window: BrowserWindow): void {
   floatAboveAll(window, "floating");
-  const putInCorner = () => placeWindow(window, getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
-  putInCorner();
-  const displays = listenTo(screen);
-  // Not every window manager moves a window whose display was unplugged or has become smaller.
-  const bringBack = () => isInsideSomeScreen(window.getBounds()) || putInCorner();
-  displays.on("display-removed", bringBack);
-  displays.on("display-metrics-changed", bringBack);
-  window.once("closed", displays.stop);
+  placeWindow(window, getPipInitialBounds(window.getBounds(), getNewPipWorkArea()));
 }
 
 function installPipWindowShowLogic(opener: WebContents, window: BrowserWindow, isAutomatic: boolean): void {
