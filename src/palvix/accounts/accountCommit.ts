@@ -1,5 +1,6 @@
 import type { WebContents } from "electron";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
+import { getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHosts.shared.ts";
 import {
   markPalvixActionDurablyPrecommitted,
   persistPalvixActionDurably,
@@ -7,23 +8,39 @@ import {
 import type { PalvixState } from "../../store/accounts/accounts.shared.ts";
 import type { ActionOf } from "../../store/actionPayloads.shared.ts";
 import type { DesktopAction } from "../../store/actions.shared.ts";
-import { dispatch } from "../../store/store.shared.ts";
+import { dispatch, getState } from "../../store/store.shared.ts";
+import { queuePalvixRevocationsDurably } from "../tokens/revocationQueue.ts";
+import { sessionsToRevoke } from "./sessionRevocation.ts";
 
 const logger = createLogger("palvix/ipc");
 
 /** The page that asked for a change. It applies the change itself, so the action is not sent back to it. */
 export type RequestingPage = Pick<WebContents, "id">;
 
-/** Saves an account action to disk and then dispatches it. Throws without dispatching if it can't be saved. */
+/**
+ * Saves an account action to disk and then dispatches it. Throws without dispatching if it can't be saved. The
+ * revocation of the sessions that it drops is saved in the same transaction. Saved later, it could be lost in a crash;
+ * saved earlier, it would make the next start sign out an account that is still in use.
+ */
 export function commitAccountAction<Type extends string>(
   action: ActionOf<Type>,
   page?: RequestingPage,
-  alongside?: (next: PalvixState) => void,
 ): void {
   const routed: DesktopAction = page ? { ...action, ipcMeta: { webContentsId: page.id } } : action;
-  persistPalvixActionDurably(routed, alongside);
+  const before = getState().palvix;
+  persistPalvixActionDurably(routed, (after) => revokeDroppedSessions(action.type, before, after));
   markPalvixActionDurablyPrecommitted(routed);
   dispatch(routed);
+}
+
+function revokeDroppedSessions(actionType: string, before: PalvixState, after: PalvixState): void {
+  const sessions = sessionsToRevoke.afterAction(actionType, before, after);
+  if (sessions.length === 0) return;
+  try {
+    queuePalvixRevocationsDurably(sessions, getZorbelAuthRootDomainForProductRoot(before.rootDomain));
+  } catch (error) {
+    logger.warn("Could not queue the revocation of unused sessions", errorLogFields(error));
+  }
 }
 
 /** Like `commitAccountAction`, but logs a failure and returns false. */

@@ -20,7 +20,7 @@ import {
   localAuthPersistenceFailed,
   signOutInProgress,
 } from "./requestFailures.ts";
-import { readQueuedSignOuts } from "./revocationCredentials.ts";
+import { readQueuedSignOuts } from "./sessionRevocation.ts";
 
 type AccountsRequest = DesktopIpcArgs<"palvix/api-get-accounts">[0];
 

@@ -20,7 +20,7 @@ import {
   getCredentialOfListedUser,
   getMainOwnedAuthCredential,
 } from "./mainCredentials.ts";
-import { isBeingReplaced } from "./replacedSessions.ts";
+import { isBeingReplaced } from "./sessionRevocation.ts";
 
 const logger = createLogger("palvix/ipc");
 

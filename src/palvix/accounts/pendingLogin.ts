@@ -1,4 +1,5 @@
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
+import { decodeWorkspaceRefreshTokenMetadata } from "../../palvixProtocol/refreshTokens.shared.ts";
 import { isWorkspacePartitionNetworkSuspended } from "../../state/live/suspendedPartitions.ts";
 import type { PendingLogin } from "../../store/accounts/accounts.shared.ts";
 import {
@@ -19,7 +20,6 @@ import {
   type RequestingPage,
 } from "./accountCommit.ts";
 import { abortAccountWork } from "./accountRemoval.ts";
-import { readLinkedAccounts, revokeReplacedSessions } from "./replacedSessions.ts";
 
 const logger = createLogger("palvix/ipc");
 
@@ -59,8 +59,7 @@ export function commitPendingLogin(page: RequestingPage, request: PendingLoginRe
     payloadIsValid: isValidPendingLoginPayload(request),
   };
   if (!passes(validity, "Rejected invalid pending-login commit")) return false;
-  const before = getState().palvix;
-  const { pendingLogin } = before;
+  const { pendingLogin } = getState().palvix;
   if (pendingLogin?.pendingLoginId !== request.pendingLoginId) {
     logger.warn("Rejected stale pending-login commit");
     return false;
@@ -75,7 +74,6 @@ export function commitPendingLogin(page: RequestingPage, request: PendingLoginRe
     commitAccountAction(
       { type: PALVIX_LOGIN_SUCCEEDED, payload: withRefreshToken(request, pendingLogin) },
       page,
-      (next) => revokeReplacedSessions(before, next),
     );
   } catch (error) {
     logger.error("Pending-login commit failed", errorLogFields(error));
@@ -92,21 +90,16 @@ export function commitPendingLogin(page: RequestingPage, request: PendingLoginRe
   return true;
 }
 
-/**
- * Drops a sign-in that the user cancels after the browser has answered, and queues the revocation of its session in
- * the same transaction. Returns false if the sign-in has been committed.
- */
+/** Drops a sign-in that the user cancels after the browser has answered. Returns false if it has been committed. */
 export function cancelPendingLogin(pendingLoginId: string): boolean {
-  const before = getState().palvix;
-  const { pendingLogin } = before;
+  const { pendingLogin } = getState().palvix;
   if (pendingLogin?.pendingLoginId !== pendingLoginId) return false;
   // The page may not have asked for the linked accounts yet.
-  const signingIn = [pendingLogin, ...(pendingLogin.accounts ?? []), ...readLinkedAccounts(pendingLogin)];
-  const userHashes = [...new Set(signingIn.map(({ userHash }) => userHash))];
+  const linked = decodeWorkspaceRefreshTokenMetadata(pendingLogin.refreshToken).userHashes;
+  const signingIn = [pendingLogin, ...(pendingLogin.accounts ?? [])].map(({ userHash }) => userHash);
+  const userHashes = [...new Set([...signingIn, ...linked])];
   for (const userHash of userHashes) abortAccountWork(userHash);
-  commitAccountAction({ type: PALVIX_PENDING_LOGIN_CANCELLED }, undefined, (next) =>
-    revokeReplacedSessions(before, next),
-  );
+  commitAccountAction({ type: PALVIX_PENDING_LOGIN_CANCELLED });
   logger.info("Pending login cancelled");
 
   // Workspaces are seeded before they are added, so these partitions may belong to none.

@@ -19,7 +19,6 @@ import { captureWorkspaceSeedAuthority } from "../tokens/seedAuthority.ts";
 import { persistAndBroadcastMainAuthAction, type RequestingPage } from "./accountCommit.ts";
 import { getMainOwnedAuthCredential, type MainOwnedCredential } from "./mainCredentials.ts";
 import { cancelPendingLogin } from "./pendingLogin.ts";
-import { isBeingReplaced, mayBeSameSession } from "./replacedSessions.ts";
 import {
   authStateChanged,
   invalidApiRequest,
@@ -27,6 +26,7 @@ import {
   type RequestFailure,
   signOutInProgress,
 } from "./requestFailures.ts";
+import { isBeingReplaced, mayBeSameSession } from "./sessionRevocation.ts";
 
 type SessionRequest = DesktopIpcArgs<"palvix/api-resolve-auth-session">[0];
 

@@ -22,8 +22,7 @@ import {
   withAccountWorkStopped,
 } from "./accountRemoval.ts";
 import { cancelPendingLogin } from "./pendingLogin.ts";
-import { revokeSessionsLeftBySignOut } from "./replacedSessions.ts";
-import { getCredentialsForRevocation } from "./revocationCredentials.ts";
+import { getCredentialsForRevocation, readQueuedSignOuts, sessionsToRevoke } from "./sessionRevocation.ts";
 
 const logger = createLogger("palvix/ipc");
 
@@ -80,6 +79,21 @@ export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> 
   });
 }
 
+/**
+ * A sign-out queues its revocation before it removes the account. If the process died in between, the
+ * account or pending login would look signed in until the queue ends its session.
+ */
+export async function finishInterruptedSignOuts(): Promise<void> {
+  const held = getCredentialsForRevocation(getState().palvix);
+  if (held.length === 0) return;
+  for (const userHash of new Set(held.filter(readQueuedSignOuts()).map((session) => session.userHash))) {
+    logger.info("Finishing an interrupted sign-out");
+    await withAccountWorkStopped(userHash, () => removeAccountLocally(undefined, { userHash })).catch(
+      (error) => logger.warn("Could not finish an interrupted sign-out", errorLogFields(error)),
+    );
+  }
+}
+
 async function closeHeldMeetingBeforeRevocation(userHashes: readonly string[] | undefined): Promise<void> {
   try {
     await withPromiseTimeout(
@@ -95,10 +109,10 @@ async function closeHeldMeetingBeforeRevocation(userHashes: readonly string[] | 
 
 async function revokeSessions(userHash?: string): Promise<RevocationResult["state"]> {
   const { palvix } = getState();
+  const { all, own } = sessionsToRevoke.onSignOut(palvix, userHash);
   const authRoot = getZorbelAuthRootDomainForProductRoot(palvix.rootDomain);
-  const revocation = queueAndDrainPalvixRevocations(getCredentialsForRevocation(palvix, userHash), authRoot);
-  revokeSessionsLeftBySignOut(palvix, userHash);
-  return (await revocation).state;
+  // The service refuses to end the others if they have ended before, which the user need not hear about.
+  return (await queueAndDrainPalvixRevocations(all, authRoot, own)).state;
 }
 
 /** "credential-rejected" makes the page tell the user that the server session is still active. */

@@ -1,8 +1,8 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
-import { getState } from "../../store/store.shared.ts";
 import { commitAccountAction } from "../accounts/accountCommit.ts";
-import { readLinkedAccounts, revokeReplacedSessions } from "../accounts/replacedSessions.ts";
+import { sessionsToRevoke } from "../accounts/sessionRevocation.ts";
+import type { RevocableAccount } from "../tokens/revocationRules.ts";
 import { type ExchangeCode, takeUnadoptedAppAuthExchangeSession } from "./exchange/codeExchange.ts";
 import type { ExchangedSession, MintedSession } from "./exchange/exchangeResponse.ts";
 import type { PalvixOAuthRequest, PendingSignIns } from "./pendingSignIns.ts";
@@ -21,8 +21,8 @@ const CHECKPOINT_COMMIT_RETRY_MS = 400;
 export interface AdoptionDependencies {
   readonly pending: PendingSignIns;
   readonly exchangeCode: ExchangeCode;
-  /** Rejects if the sessions could not be saved for revocation. */
-  queueRevocations(sessions: readonly MintedSession[], rootDomain: string): Promise<unknown>;
+  /** Throws if the sessions can't be saved for revocation. */
+  queueRevocations(sessions: readonly RevocableAccount[], rootDomain: string): void;
 }
 
 /**
@@ -30,7 +30,7 @@ export interface AdoptionDependencies {
  * for revocation, and the checkpoint stays until one of the two is on disk.
  */
 export function createExchangeAdoption({ pending, exchangeCode, queueRevocations }: AdoptionDependencies) {
-  /** The sign-ins whose code is being exchanged, or whose session is being revoked. */
+  /** The sign-ins whose code is being exchanged. */
   const busyStates = new Set<string>();
 
   function beginPalvixOAuthExchange(request: PalvixOAuthRequest, code: string): void {
@@ -68,29 +68,28 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
     return true;
   }
 
-  async function adoptSession(request: PalvixOAuthRequest, session: ExchangedSession): Promise<void> {
+  function adoptSession(request: PalvixOAuthRequest, session: ExchangedSession): void {
     if (!pending.holds(request) || request.cancelledAt !== undefined) {
       pending.remove(request);
-      return revokeUnadoptedExchange(request, session);
+      revokeUnadoptedExchange(request, session);
+      return;
     }
     const pendingLogin = { ...session, pendingLoginId: request.state };
-    const before = getState().palvix;
     try {
-      commitAccountAction({ type: PALVIX_PENDING_LOGIN_STARTED, payload: pendingLogin }, undefined, (next) =>
-        revokeReplacedSessions(before, next),
-      );
+      commitAccountAction({ type: PALVIX_PENDING_LOGIN_STARTED, payload: pendingLogin });
     } catch (error) {
       logger.error("Failed to save the completed sign-in", error);
       pending.remove(request);
       request.reject(createSignInSaveError());
-      return revokeUnadoptedExchange(request, session);
+      revokeUnadoptedExchange(request, session);
+      return;
     }
     clearOAuthCheckpointBestEffort(request.state);
     pending.remove(request);
     request.resolve(pendingLogin);
   }
 
-  async function handleExchangeFailure(request: PalvixOAuthRequest, error: unknown): Promise<void> {
+  function handleExchangeFailure(request: PalvixOAuthRequest, error: unknown): void {
     const minted = takeUnadoptedAppAuthExchangeSession(error);
     const wasPending = pending.holds(request);
     pending.remove(request);
@@ -100,12 +99,12 @@ export function createExchangeAdoption({ pending, exchangeCode, queueRevocations
     if (wasPending && request.cancelledAt === undefined) {
       request.reject(error instanceof Error ? error : new Error("Zorbel sign-in exchange failed."));
     }
-    if (minted) await revokeUnadoptedExchange(request, minted);
+    if (minted) revokeUnadoptedExchange(request, minted);
   }
 
-  async function revokeUnadoptedExchange({ state, rootDomain }: PalvixOAuthRequest, session: MintedSession) {
+  function revokeUnadoptedExchange({ state, rootDomain }: PalvixOAuthRequest, session: MintedSession): void {
     try {
-      await queueRevocations([session, ...readLinkedAccounts(session)], rootDomain);
+      queueRevocations(sessionsToRevoke.ofUnadoptedSignIn(session), rootDomain);
       clearOAuthCheckpointBestEffort(state);
     } catch (error) {
       logger.error("Could not revoke an unadopted exchange", error);

@@ -76,10 +76,9 @@ test("keeps a cancelled exchange's checkpoint until its revocation is queued", a
   zorbel.resumePendingPalvixOAuthExchange();
   assert.equal(zorbel.exchanges.length, 1, "the running exchange is not repeated");
 
-  zorbel.exchanges[0]!.resolve(EXCHANGED_SESSION);
-  await flush();
   assert.equal(zorbel.sendCode(state), false);
-  zorbel.revocations[0]!.reject(new Error("The queue cannot be written"));
+  zorbel.revocationQueue.isWritable = false;
+  zorbel.exchanges[0]!.resolve(EXCHANGED_SESSION);
   await flush();
   assert.deepEqual(zorbel.listCheckpoints(), ["cancelled"]);
 
@@ -87,8 +86,7 @@ test("keeps a cancelled exchange's checkpoint until its revocation is queued", a
   assert.equal(next.resumePendingPalvixOAuthExchange(), true);
   next.exchanges[0]!.resolve(EXCHANGED_SESSION);
   await flush();
-  next.revocations[0]!.resolve();
-  await flush();
+  assert.deepEqual(next.revocations, [["ada"]]);
   assert.deepEqual([next.listCheckpoints(), next.getState().palvix.pendingLogin], [[], null]);
 });
 
@@ -113,10 +111,7 @@ test("revokes a session that cannot be saved for each of its accounts", async (t
   const users = ["ada", "bob"].map((userHash, index) => ({ userId: index + 1, userHash }));
   zorbel.exchanges[0]!.resolve({ ...EXCHANGED_SESSION, refreshToken: createRefreshToken(users) });
   assert.match(String(await outcome), /couldn’t save this sign-in/);
-  assert.deepEqual(
-    zorbel.revocations.map(({ userHashes }) => userHashes),
-    [["ada", "bob"]],
-  );
+  assert.deepEqual(zorbel.revocations, [["ada", "bob"]]);
   assert.equal(zorbel.getState().palvix.pendingLogin, null);
 });
 

@@ -61,7 +61,7 @@ test("polls, then tries the refresh token and the access token, up to the first 
   for (const [answers, state, pendingCount] of cases) {
     const queue = setUp((_request, index) => answers[index]!);
     const label = answers.map(({ status }) => status).join();
-    assert.deepEqual(await queue.queuePalvixRevocationsDurably([ADA], ROOT), { state, pendingCount }, label);
+    assert.deepEqual(await queue.queueAndDrainPalvixRevocations([ADA], ROOT), { state, pendingCount }, label);
     assert.deepEqual(
       queue.requests.map(proofOf),
       ["poll", "refresh", "access"].slice(0, answers.length),
@@ -106,7 +106,7 @@ test("a retry skips jobs in their backoff, but a new sign-out of the same sessio
     job("future", attempted(1, -5)),
   ]);
   assert.deepEqual(await queue.retryPendingPalvixRevocations(), { state: "pending", pendingCount: 1 });
-  assert.deepEqual(await queue.queuePalvixRevocationsDurably([ADA], ROOT), {
+  assert.deepEqual(await queue.queueAndDrainPalvixRevocations([ADA], ROOT), {
     state: "complete",
     pendingCount: 0,
   });
@@ -132,11 +132,11 @@ test("keeps a rejected job if a later sign-out gave it a new access token meanwh
   const queue = setUp((request) => {
     const proof = proofOf(request);
     if (proof === "access")
-      second = queue.queuePalvixRevocationsDurably([{ ...ADA, accessToken: "newer" }], ROOT);
+      second = queue.queueAndDrainPalvixRevocations([{ ...ADA, accessToken: "newer" }], ROOT);
     if (proof === "poll") return unknown();
     return proof === "newer" ? complete() : refusal(401, "UNAUTHORIZED");
   });
-  assert.deepEqual(await queue.queuePalvixRevocationsDurably([ADA], ROOT), {
+  assert.deepEqual(await queue.queueAndDrainPalvixRevocations([ADA], ROOT), {
     state: "pending",
     pendingCount: 1,
   });
@@ -151,9 +151,9 @@ test("a full queue drops an expired job, or else its oldest", async () => {
   const queue = setUp(() => refusal(429), jobs);
   const listDropped = () =>
     jobs.map(({ id }) => id).filter((id) => !queue.disk.jobs.some((kept) => kept.id === id));
-  await queue.queuePalvixRevocationsDurably([ADA], ROOT);
+  await queue.queueAndDrainPalvixRevocations([ADA], ROOT);
   assert.deepEqual(listDropped(), [toId("expired")]);
-  await queue.queuePalvixRevocationsDurably([{ ...ADA, userHash: "ben" }], ROOT);
+  await queue.queueAndDrainPalvixRevocations([{ ...ADA, userHash: "ben" }], ROOT);
   assert.deepEqual(listDropped(), [toId("oldest"), toId("expired")]);
 });
 

@@ -73,8 +73,8 @@ export function createRevocationQueue(dependencies: RevocationDependencies) {
     }
   }
 
-  /** Saves the jobs before it returns. `readResult` describes only the sessions of these accounts. */
-  function startRevocation(accounts: readonly RevocableAccount[], rootDomain: string) {
+  /** Saves the jobs before it returns, or throws. They are attempted in the background. */
+  function queuePalvixRevocationsDurably(accounts: readonly RevocableAccount[], rootDomain: string) {
     const usable = accounts.filter(
       (account) => account.userHash && (account.accessToken || account.refreshToken),
     );
@@ -86,38 +86,26 @@ export function createRevocationQueue(dependencies: RevocationDependencies) {
         normalizePersistedJobs(rejectedKeys),
       ),
     );
-    return {
-      drained: serializeRevocationOperation(() =>
-        drainPalvixRevocationQueue(rejectedKeys, admittedKeys),
-      ).catch((error) => logger.warn("Background drain failed", errorLogFields(error))),
-      readResult: () =>
-        toResult(
-          readJobs().filter((job) => admittedKeys.has(getRevocationProofKey(job))).length,
-          [...admittedKeys].some((key) => rejectedKeys.has(key)),
-        ),
-    };
+    const drained = serializeRevocationOperation(() =>
+      drainPalvixRevocationQueue(rejectedKeys, admittedKeys),
+    ).catch((error) => logger.warn("Background drain failed", errorLogFields(error)));
+    return { drained, rejectedKeys };
   }
 
   return {
-    /** Answers after `acknowledgeAfterMs` at the latest, and goes on in the background. */
+    queuePalvixRevocationsDurably,
+
+    /** Answers for the `reported` sessions after 4 s at the latest, and goes on in the background. */
     async queueAndDrainPalvixRevocations(
       accounts: readonly RevocableAccount[],
       rootDomain: string,
-      acknowledgeAfterMs = REVOCATION_ACKNOWLEDGEMENT_TIMEOUT_MS,
+      reported = accounts,
     ): Promise<RevocationResult> {
-      const { drained, readResult } = startRevocation(accounts, rootDomain);
-      await waitAtMost(drained, acknowledgeAfterMs);
-      return readResult();
-    },
-
-    /** Answers when the whole queue has been attempted. */
-    async queuePalvixRevocationsDurably(
-      accounts: readonly RevocableAccount[],
-      rootDomain: string,
-    ): Promise<RevocationResult> {
-      const { drained, readResult } = startRevocation(accounts, rootDomain);
-      await drained;
-      return readResult();
+      const { drained, rejectedKeys } = queuePalvixRevocationsDurably(accounts, rootDomain);
+      await waitAtMost(drained, REVOCATION_ACKNOWLEDGEMENT_TIMEOUT_MS);
+      const keys = new Set(reported.map((account) => getRevocationProofKey({ ...account, rootDomain })));
+      const pendingCount = readJobs().filter((job) => keys.has(getRevocationProofKey(job))).length;
+      return toResult(pendingCount, !keys.isDisjointFrom(rejectedKeys));
     },
 
     retryPendingPalvixRevocations(): Promise<RevocationResult> {

@@ -40,7 +40,9 @@ export async function startSignIn() {
   const presented: string[] = [];
   const settled: string[] = [];
   const exchanges: ScriptedExchange[] = [];
-  const revocations: (PromiseWithResolvers<void> & { readonly userHashes: readonly string[] })[] = [];
+  /** The users of each revoked session. */
+  const revocations: string[][] = [];
+  const revocationQueue = { isWritable: true };
   const loopback = new AppAuthLoopback();
   const attempts = createSignInAttempts(loopback);
   attempts.setPalvixOAuthPresenter({
@@ -54,8 +56,8 @@ export async function startSignIn() {
       return exchanges.at(-1)!.promise;
     },
     queueRevocations(sessions) {
-      revocations.push({ ...Promise.withResolvers(), userHashes: sessions.map(({ userHash }) => userHash) });
-      return revocations.at(-1)!.promise;
+      if (!revocationQueue.isWritable) throw new Error("The queue cannot be written");
+      revocations.push(sessions.map(({ userHash }) => userHash));
     },
   });
 
@@ -69,6 +71,7 @@ export async function startSignIn() {
     settled,
     exchanges,
     revocations,
+    revocationQueue,
     /** Starts a sign-in. `outcome` resolves to its session, or to its error as text. */
     begin(rootDomain = zorbel.getState().palvix.rootDomain) {
       const outcome = attempts.authenticateWithOAuthInBrowser(rootDomain, "google").catch(String);

@@ -10,9 +10,8 @@ import { dispatch, getState } from "../../../store/store.shared.ts";
 import { purgeInheritedWorkspaceAuthCookies } from "../../partitions/authCookieRemoval.ts";
 import { seedWorkspaceAuthSessions } from "../../partitions/seeding.ts";
 import type { WorkspaceSessionSeed } from "../../partitions/sessionSeed.ts";
-import { removeAccountLocally, withAccountWorkStopped } from "../accountRemoval.ts";
 import { captureAuthorities } from "../mainCredentials.ts";
-import { getCredentialsForRevocation, readQueuedSignOuts } from "../revocationCredentials.ts";
+import { finishInterruptedSignOuts } from "../signOut.ts";
 import { decideStartupShellWait, type StartupShellWaitDecision, waitDecision } from "./shellWait.ts";
 import { refreshPersistedAccountsBeforeWorkspaceHydration } from "./startupRefresh.ts";
 import {
@@ -101,21 +100,6 @@ async function seedWorkspaceCookiesBeforeShell(progress: RestoreProgress): Promi
     await seedAndFixNavigation(seeds, progress);
   } catch (error) {
     logger.warn("Failed to pre-seed workspace cookies", { message: getErrorMessage(error) });
-  }
-}
-
-/**
- * A sign-out queues its revocation before it removes the account. If the process died in between, the
- * account or pending login would look signed in until the queue ends its session.
- */
-async function finishInterruptedSignOuts(): Promise<void> {
-  const held = getCredentialsForRevocation(getState().palvix);
-  if (held.length === 0) return;
-  for (const userHash of new Set(held.filter(readQueuedSignOuts()).map((session) => session.userHash))) {
-    logger.info("Finishing an interrupted sign-out");
-    await withAccountWorkStopped(userHash, () => removeAccountLocally(undefined, { userHash })).catch(
-      (error) => logger.warn("Could not finish an interrupted sign-out", errorLogFields(error)),
-    );
   }
 }
 

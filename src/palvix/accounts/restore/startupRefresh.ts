@@ -15,7 +15,7 @@ import { getStoredAccountForRefresh } from "../../tokens/refreshableAccounts.ts"
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "../../tokens/refreshLocks.ts";
 import { commitAccountAction } from "../accountCommit.ts";
 import { captureAuthorities } from "../mainCredentials.ts";
-import { isBeingReplaced } from "../replacedSessions.ts";
+import { isBeingReplaced } from "../sessionRevocation.ts";
 
 const logger = createLogger("palvix/seedOnStartup");
 

@@ -126,6 +126,15 @@ test("signing out during another sign-in also ends the sessions that it would ha
   }
 });
 
+test("a sign-out is not reported as refused because the account had left another session before", async (t) => {
+  const [mara, jonah] = [MARA.userHash, JONAH.userHash];
+  const zorbel = await startWithAccounts(t, await signInLinked(mara, jonah));
+  const signOut = () => zorbel.disconnectAccount(PAGE, { userHash: jonah, partitions: [] });
+  await signOut();
+  completeSignIn(zorbel, await service.signIn(jonah));
+  assert.equal((await signOut()).remoteRevocation, "complete");
+});
+
 test("a linked account whose old session has ended gets the session of the new sign-in", async (t) => {
   const [mara, jonah] = [MARA.userHash, JONAH.userHash];
   const zorbel = await startWithAccounts(t, await signInLinked(mara, jonah));
