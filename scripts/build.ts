@@ -2,7 +2,6 @@ import { existsSync, globSync, watch as watchFolder } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { build as bundle, type BuildOptions as EsbuildOptions, type Plugin, transform } from "esbuild";
-import manifest from "../package.json" with { type: "json" };
 import { BuildFailure, isEsbuildFailure } from "./build/buildFailure.ts";
 import { findApplicationCode, findImportViolations } from "./build/checkImports.ts";
 import { REPOSITORY } from "./repository.ts";
@@ -58,7 +57,6 @@ const optionsFor = (production: boolean) =>
         process.env.ZORBEL_LINUX_UPDATE_PUBLIC_KEY ?? "",
       ),
       APP_RELEASE_DATE: JSON.stringify(new Date().toISOString().slice(0, 10)),
-      APP_COPYRIGHT_NOTICE: JSON.stringify((manifest as { copyright?: string }).copyright ?? ""),
     },
     plugins: [withoutZodLocales],
     // A packaged launch assigns `process.env.NODE_ENV` on purpose, for its child processes to inherit.
