@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { truncateByCodePoint } from "./text.shared.ts";
+import { getInitialsFromWords, truncateByCodePoint } from "./text.shared.ts";
 
 test("truncateByCodePoint stays within the limit and keeps characters whole", () => {
   const cases: [Parameters<typeof truncateByCodePoint>, string][] = [
@@ -12,4 +12,15 @@ test("truncateByCodePoint stays within the limit and keeps characters whole", ()
     [["abcde", 0], ""],
   ];
   for (const [args, expected] of cases) assert.equal(truncateByCodePoint(...args), expected);
+});
+
+test("takes the initials of the first two words", () => {
+  for (const [name, initials] of [
+    ["ana  maria  silva", "AM"],
+    ["Øyvind", "Ø"],
+    ["🦊 fox", "🦊F"],
+    ["", ""],
+  ] as const) {
+    assert.equal(getInitialsFromWords(name), initials, name);
+  }
 });

@@ -11,3 +11,12 @@ export function truncateByCodePoint(
   const kept = text.slice(0, max - ellipsis.length).replace(/[\uD800-\uDBFF]$/, "");
   return (trimEnd ? kept.trimEnd() : kept) + ellipsis;
 }
+
+/** Returns the first letter of each of the first two words, or an empty string. */
+export function getInitialsFromWords(name: string): string {
+  const words = name.split(/\s+/).filter(Boolean);
+  return words
+    .slice(0, 2)
+    .map((word) => String.fromCodePoint(word.codePointAt(0)!).toUpperCase())
+    .join("");
+}

@@ -1,17 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { getHue, getInitials } from "./speakers.ts";
-
-test("takes the initials of the first two words", () => {
-  for (const [name, initials] of [
-    ["ana  maria  silva", "AM"],
-    ["Øyvind", "Ø"],
-    ["🦊 fox", "🦊F"],
-    ["", "?"],
-  ] as const) {
-    assert.equal(getInitials(name), initials, name);
-  }
-});
+import { getHue } from "./speakers.ts";
 
 test("gives each name the hue that the hosted application gives it", () => {
   for (const [name, hue] of [

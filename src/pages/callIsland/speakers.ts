@@ -1,10 +1,5 @@
 import type { CallSpeaker } from "../../calls/island/islandProtocol.shared.ts";
-
-export function getInitials(name: string): string {
-  const words = name.split(/\s+/).filter(Boolean);
-  const initials = words.slice(0, 2).map((word) => [...word][0]!.toUpperCase());
-  return initials.join("") || "?";
-}
+import { getInitialsFromWords } from "../../lang/text.shared.ts";
 
 /** Gives each name one of twelve hues, as the hosted application does. */
 export function getHue(name: string): number {
@@ -23,7 +18,7 @@ export function createAvatar({ name, avatarUrl }: CallSpeaker): HTMLElement {
   const avatar = document.createElement("span");
   avatar.className = "avatar";
   avatar.style.setProperty("--hue", `${getHue(name)}`);
-  avatar.textContent = getInitials(name);
+  avatar.textContent = getInitialsFromWords(name) || "?";
   avatar.role = "img";
   avatar.ariaLabel = name || avatar.textContent;
   if (!avatarUrl) return avatar;

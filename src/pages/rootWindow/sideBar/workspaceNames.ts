@@ -1,3 +1,4 @@
+import { getInitialsFromWords } from "../../../lang/text.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import type { Server } from "../../../servers/server.shared.ts";
 
@@ -52,10 +53,8 @@ export function computeServerInitials(title: string, url: string): string {
   const host = tryParseUrl(url)?.hostname || title || url;
   const words = stripTrailingParenthetical(title || host)
     .replace(url, host)
-    .split(/[^\p{L}\p{N}]+/u)
-    .filter(Boolean);
-  const initials = words.slice(0, 2).map((word) => Array.from(word)[0]!.toUpperCase());
-  return initials.join("") || (Array.from(host)[0] ?? "").toUpperCase();
+    .replace(/[^\p{L}\p{N}]+/gu, " ");
+  return getInitialsFromWords(words) || (Array.from(host)[0] ?? "").toUpperCase();
 }
 
 export function formatServerBadge({ badge, userLoggedIn }: Partial<Server>): string | undefined {
