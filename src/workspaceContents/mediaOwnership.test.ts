@@ -61,7 +61,7 @@ test("clears media state with the document, but not on an aborted, subframe or i
   ];
   for (const [[event, ...details], isKept] of [
     [["did-navigate"], false],
-    [["render-process-gone"], false],
+    [["render-process-gone", {}, { reason: "crashed" }], false],
     [failure(-105, true), false],
     [failure(-3, true), true],
     [failure(-105, false), true],

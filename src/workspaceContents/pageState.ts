@@ -18,20 +18,15 @@ interface PageState {
   document?: DocumentKind;
   /** The URL that the page is loading, until that load commits or ends. */
   loadingUrl?: string;
-  /** Set if the latest load failed or was given up, or the page crashed, until another load starts or commits. */
-  failure?: PageFailure;
+  /**
+   * Set if the latest load failed or was given up, or the page crashed, until another load starts or commits. This is
+   * the event that makes the root page show its error screen.
+   */
+  failure?: Pick<WorkspaceViewEvent, "event" | "data">;
   /** True once the page has sent a form, until the load that this causes starts. */
   isSendingForm: boolean;
   /** True if the latest load sent a form. */
   isFormAnswer: boolean;
-}
-
-interface PageFailure {
-  /** The event that makes the root page show its error screen. */
-  readonly event: "load-retry-exhausted" | "render-process-gone";
-  readonly data: WorkspaceViewEvent["data"];
-  /** The URL that Chromium could not load. */
-  readonly url?: string;
 }
 
 const states = new WeakMap<WebContents, PageState>();
@@ -40,6 +35,9 @@ const states = new WeakMap<WebContents, PageState>();
 export function trackPageState(contents: WebContents): Undo {
   const state: PageState = { isSendingForm: false, isFormAnswer: false };
   states.set(contents, state);
+  const endLoad = () => {
+    state.loadingUrl = undefined;
+  };
   const page = listenTo(contents);
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame || isSameDocument) return;
@@ -55,23 +53,21 @@ export function trackPageState(contents: WebContents): Undo {
     // The form has arrived, and the page that follows is loaded with GET.
     if (isMainFrame) state.isFormAnswer = false;
   });
-  page.on("did-navigate", () => {
-    state.loadingUrl = undefined;
-    // The load that this one replaced can fail after 'did-start-navigation'. An error page emits no 'did-navigate'.
-    state.failure = undefined;
-  });
-  page.on("did-stop-loading", () => {
-    state.loadingUrl = undefined;
-  });
-  page.on("did-fail-load", (_event, errno, code, url, isMainFrame) => {
+  page.on("did-navigate", endLoad);
+  page.on("did-stop-loading", endLoad);
+  page.on("did-fail-load", (_event, errno, code, _url, isMainFrame) => {
     if (!isMainFrame || errno === LOAD_ABORTED) return;
-    state.failure = { event: "load-retry-exhausted", data: { code, errno }, url };
+    const { isFormAnswer } = state;
+    state.failure = { event: "load-retry-exhausted", data: { code, errno, isFormAnswer } };
   });
   page.on("render-process-gone", (_event, { reason, exitCode }) => {
-    state.failure = { event: "render-process-gone", data: { reason, exitCode } };
+    const { isFormAnswer } = state;
+    state.failure = { event: "render-process-gone", data: { reason, exitCode, isFormAnswer } };
   });
   const stopWatching = onMainFrameDocumentCommitted(contents, (kind) => {
     state.document = kind;
+    // The load that this one replaced can fail after 'did-start-navigation'. An error page emits 'did-fail-load' next.
+    state.failure = undefined;
   });
   return combineUndos(page.stop, stopWatching);
 }
@@ -97,7 +93,7 @@ export function noteLoadGivenUp(contents: WebContents, error: LoadError): void {
   if (state) state.failure ??= { event: "load-retry-exhausted", data: { ...error } };
 }
 
-export function getPageFailure(contents: WebContents): PageFailure | undefined {
+export function getPageFailure(contents: WebContents): PageState["failure"] {
   return states.get(contents)?.failure;
 }
 

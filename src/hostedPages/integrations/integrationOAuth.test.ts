@@ -103,7 +103,7 @@ test("answers every other request with 404", async (t) => {
 
 const ENDINGS: Record<string, (attempt: Attempt, t: TestContext) => unknown> = {
   "the page navigates": ({ page }) => page.navigate(),
-  "the page crashes": ({ page }) => page.emit("render-process-gone"),
+  "the page crashes": ({ page }) => page.emit("render-process-gone", {}, { reason: "crashed" }),
   "the page is closed": ({ page }) => page.emit("destroyed"),
   "the page prepares again": async ({ page }) => {
     await prepareDesktopIntegrationOAuth(page.contents);

@@ -56,7 +56,7 @@ test("a nonce serves once, and only for the same document of the same account", 
     ["a first use", complete, false],
     ["a new lease", begin, false],
     ["a new document", () => page.navigate(), false],
-    ["a crash", () => page.emit("render-process-gone"), false],
+    ["a crash", () => page.emit("render-process-gone", {}, { reason: "crashed" }), false],
     ["another account", () => loadServer({ accountUserHash: "someone-else" }), false],
   ] as const) {
     const nonce = begin();

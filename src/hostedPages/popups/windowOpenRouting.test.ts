@@ -124,7 +124,7 @@ test("an unused blank window closes after a minute, or with its opener's documen
   for (const end of [
     () => t.mock.timers.tick(1),
     () => page.navigate(),
-    () => page.emit("render-process-gone"),
+    () => page.emit("render-process-gone", {}, { reason: "crashed" }),
   ]) {
     const blank = clickAndOpen("about:blank")!;
     t.mock.timers.tick(59_999);

@@ -42,7 +42,7 @@ export function watchLoadsForFallback(contents: WebContents, hooks: LoadHooks): 
   async function fallBack(url: URL, rawUrl: string): Promise<void> {
     if (!(await hooks.handleConnectionFailure(url))) return;
     // The probes take seconds, in which the user may have closed the tab or gone elsewhere.
-    if (contents.isDestroyed() || getPageFailure(contents)?.url !== rawUrl) return;
+    if (contents.isDestroyed() || !getPageFailure(contents) || contents.getURL() !== rawUrl) return;
     // A failure arrives as another 'did-fail-load'.
     contents.loadURL(rawUrl).catch(() => {});
   }

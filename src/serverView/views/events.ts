@@ -52,7 +52,7 @@ export function repeatLastOutcome(entry: WorkspaceViewEntry): void {
   const { key, webContents, stopLoadRecovery } = entry;
   if (stopLoadRecovery || hasHeldEvents(key)) return;
   const failure = getPageFailure(webContents);
-  if (failure) sendToHost(entry, failure.event, { ...failure.data, isFormAnswer: isFormAnswer(webContents) });
+  if (failure) sendToHost(entry, failure.event, failure.data);
   else if (!webContents.isLoadingMainFrame()) sendToHost(entry, "did-stop-loading");
 }
 

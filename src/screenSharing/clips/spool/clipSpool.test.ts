@@ -212,7 +212,7 @@ test("a crashed page's clip is offered when the page has loaded again, a closed 
   const closed = new TestPage(t, "closed");
   await append(page, "take-0001", 0, "one");
   await append(closed, "take-0002", 0, "one");
-  page.emit("render-process-gone");
+  page.emit("render-process-gone", {}, { reason: "crashed" });
   while (await append(page, "take-0001", 1, "two")) await nextTurn();
   for (let turn = 0; turn < 100; turn += 1) await nextTurn();
   assert.deepEqual(readQuestions(), []);

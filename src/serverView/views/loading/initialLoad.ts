@@ -33,8 +33,6 @@ interface InitialLoadRecovery {
   readonly entry: WorkspaceViewEntry;
   readonly loadTargetUrl: string;
   latestMainFrameNavigationUrl: string;
-  /** True while the page loads another URL after such a failure. That load's outcome ends the recovery. */
-  isReplaced: boolean;
   reloadCount: number;
   loadRetryTimer?: ReturnType<typeof setTimeout>;
   answerTimer?: ReturnType<typeof setTimeout>;
@@ -49,7 +47,6 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     entry,
     loadTargetUrl: entry.lastSeenUrl,
     latestMainFrameNavigationUrl: entry.lastSeenUrl,
-    isReplaced: false,
     reloadCount: 0,
     stop() {
       clearTimeout(recovery.loadRetryTimer);
@@ -73,44 +70,30 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     recovery.answerTimer = setTimeout(reportLoadRecoveryExhausted, ANSWER_TIMEOUT_MS, entry, UNANSWERED_LOAD);
   });
   page.on("did-navigate", () => clearTimeout(recovery.answerTimer));
-  page.on("did-finish-load", () => finishLoadRecovery(recovery));
+  page.on("did-finish-load", () => {
+    // An error page emits this too.
+    if (!isBlank(entry.webContents)) recovery.stop();
+  });
   page.on("did-fail-load", (_event, errno, _description, _url, isMainFrame) => {
     if (isMainFrame) handleLoadFailure(recovery, findTransientLoadError(errno));
   });
   page.on("did-stop-loading", () => {
-    // The only event for a load that is aborted before it commits, unless our `loadURL` call rejects.
-    const isOtherLoad = recovery.reloadCount > 0 || recovery.isReplaced;
-    if (isOtherLoad && !entry.webContents.isLoading()) handleLoadFailure(recovery, FAILED_LOAD);
+    // The only event for a load that is aborted before it commits.
+    if (!entry.webContents.isLoading()) handleLoadFailure(recovery, FAILED_LOAD);
   });
   loadTarget(recovery);
 }
 
-function isRecoveryActive({ entry, stop }: InitialLoadRecovery): boolean {
-  return entry.stopLoadRecovery === stop && isLiveEntry(entry);
+function loadTarget({ entry, loadTargetUrl: url }: InitialLoadRecovery): void {
+  entry.webContents.loadURL(url).catch((error: unknown) => {
+    if (!isLiveEntry(entry)) return;
+    const isTransient = findTransientLoadError(isRecord(error) && error.errno) !== undefined;
+    logger[isTransient ? "warn" : "error"]("[wcv] loadURL failed", { key: entry.key, url }, error);
+  });
 }
 
-function loadTarget(recovery: InitialLoadRecovery): void {
-  const { entry, loadTargetUrl: url } = recovery;
-  entry.webContents.loadURL(url).then(
-    () => finishLoadRecovery(recovery),
-    (error: unknown) => {
-      if (!isLiveEntry(entry)) return;
-      const transientError = findTransientLoadError(isRecord(error) && error.errno);
-      logger[transientError ? "warn" : "error"]("[wcv] loadURL failed", { key: entry.key, url }, error);
-      // Once retries have started, this is a late rejection of a load that they superseded.
-      if (recovery.reloadCount === 0) handleLoadFailure(recovery, transientError);
-    },
-  );
-}
-
-/** An error page also emits 'did-finish-load'. */
-function finishLoadRecovery(recovery: InitialLoadRecovery): void {
-  if (isRecoveryActive(recovery) && !getPageFailure(recovery.entry.webContents)) recovery.stop();
-}
-
-/** One failure can arrive through several events and the `loadURL` rejection. Only the first counts. */
+/** One failure can emit several events. Only the first counts. */
 function handleLoadFailure(recovery: InitialLoadRecovery, transientError: LoadError | undefined): void {
-  if (!isRecoveryActive(recovery)) return;
   if (!transientError) recovery.stop();
   else if (!recovery.loadRetryTimer) scheduleRecoveryReload(recovery, transientError);
 }
@@ -152,17 +135,15 @@ function runRecoveryReload(recovery: InitialLoadRecovery, error: LoadError): voi
   else entry.webContents.reload();
 }
 
-/** Stops retrying because the page has since navigated to another URL. */
-function abandonLoadRecovery(recovery: InitialLoadRecovery): void {
-  const { entry, latestMainFrameNavigationUrl } = recovery;
+/** Stops retrying because the page has since navigated to another URL, once that load has ended. */
+function abandonLoadRecovery({ entry, latestMainFrameNavigationUrl, stop }: InitialLoadRecovery): void {
   const { webContents } = entry;
-  const isLoading = webContents.isLoading();
-  // If that load is aborted, the page is left on the failure, which the root page ignored, expecting a retry.
-  recovery.isReplaced = isLoading && showsErrorPage(webContents) && !getPageFailure(webContents);
-  if (recovery.isReplaced) return;
-  if (showsErrorPage(webContents)) reportLoadRecoveryExhausted(entry, FAILED_LOAD);
-  else if (!isLoading) reportNavigationRejectedToHost(entry, latestMainFrameNavigationUrl);
-  recovery.stop();
+  const failure = getPageFailure(webContents);
+  if (!failure && webContents.isLoading()) return;
+  stop();
+  // The root page has ignored the failure so far, expecting a retry.
+  if (failure || showsErrorPage(webContents)) reportLoadRecoveryExhausted(entry, FAILED_LOAD);
+  else reportNavigationRejectedToHost(entry, latestMainFrameNavigationUrl);
 }
 
 export function reportLoadRecoveryExhausted(entry: WorkspaceViewEntry, error: LoadError): void {
