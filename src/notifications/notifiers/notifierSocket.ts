@@ -102,10 +102,6 @@ export class NotifierSocket {
     this.#log = log;
   }
 
-  get isAuthenticated(): boolean {
-    return this.#isAuthenticated;
-  }
-
   start(): void {
     void this.#connect();
   }

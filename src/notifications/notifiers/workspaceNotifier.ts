@@ -135,12 +135,7 @@ export class WorkspaceNotifier {
     this.#socket.reconnectNow(reason);
   }
 
-  /** Reconnects now if the connection is down, without waiting for the back-off. */
-  reconnectIfDown(reason: string): void {
-    if (!this.#socket.isAuthenticated) this.#socket.reconnectNow(reason);
-  }
-
-  /** Starts the grace period of a lost connection again. Call after a sleep, or once the network is back. */
+  /** Starts the grace period of a lost connection again. Call after a sleep. */
   restartDownGrace(): void {
     if (this.#isDown) this.#armDownGrace();
   }

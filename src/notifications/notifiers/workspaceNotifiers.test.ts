@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { Notification, net, powerMonitor } from "electron";
+import { Notification, powerMonitor } from "electron";
 import type { IncomingCallState } from "../../ipc/contracts/callContracts.shared.ts";
 import { startTestNotifiers } from "../../testing/testNotifiers.ts";
 
@@ -184,30 +184,6 @@ test("gives the workspace back to its page after 90 seconds without a connection
   await advance(40_000);
   assert.equal(readServed().length, 1);
   assert.deepEqual(takeShown(), ["New messages in 1 chat"]);
-});
-
-test("reconnects soon after the network has returned, but leaves live connections alone", async (t) => {
-  const { workspaces, readServed, advance, takeShown, sockets } = await start(t, 5);
-  const setReachable = (isReachable: boolean) => {
-    for (const workspace of workspaces) workspace.isReachable = isReachable;
-    t.mock.method(net, "isOnline", () => isReachable);
-  };
-  setReachable(false);
-  for (const workspace of workspaces) workspace.cut(true);
-  await advance(200_000);
-  assert.deepEqual(readServed(), []);
-  workspaces[0]!.receiveMessage("general");
-  setReachable(true);
-  await advance(16_000);
-  assert.ok(workspaces.every(({ isConnected }) => isConnected));
-  assert.deepEqual([readServed().length, takeShown()], [5, ["New messages in 1 chat"]]);
-
-  const { length } = sockets;
-  for (const isOnline of [false, true]) {
-    t.mock.method(net, "isOnline", () => isOnline);
-    await advance(20_000);
-  }
-  assert.equal(sockets.length, length);
 });
 
 test("stops as soon as the user signs out, and starts again if that fails", async (t) => {

@@ -1,4 +1,4 @@
-import { app, net, powerMonitor } from "electron";
+import { app, powerMonitor } from "electron";
 import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { listenTo } from "../../lang/listenTo.ts";
 import { memoizeByObject } from "../../lang/memoize.shared.ts";
@@ -283,36 +283,25 @@ export class WorkspaceNotifiers {
     if (hasSlept) this.#wakeNotifiers(since, "resume");
   }
 
-  /**
-   * Also notices the network's return, a sleep that the OS did not report, and the end of every grace period.
-   * By themselves, the notifiers may reconnect so late that their pages are loaded first.
-   */
+  /** Also notices a sleep that the OS did not report, and the end of every grace period. */
   #startClock(): Undo {
     this.#lastAwakeAt = Date.now();
-    let wasOnline = net.isOnline();
     const clock = setInterval(() => {
       const now = Date.now();
       const isGap = this.#suspendedAt === undefined && now - this.#lastAwakeAt > SLEEP_GAP_MS;
-      const isOnline = net.isOnline();
       if (isGap) this.#wakeNotifiers(this.#lastAwakeAt, "clock-gap");
-      else if (isOnline && !wasOnline) this.#restartEach((notifier) => notifier.reconnectIfDown("online"));
-      wasOnline = isOnline;
       this.#lastAwakeAt = now;
       this.reconcileNotifiers();
     }, CLOCK_TICK_MS).unref();
     return () => clearInterval(clock);
   }
 
+  /** Wakes one notifier after the other, so that they do not all connect at once. */
   #wakeNotifiers(since: number, reason: string): void {
-    this.#restartEach((notifier) => notifier.wake(since, reason));
-  }
-
-  /** Calls `restart` for one notifier after the other, so that they do not all connect at once. */
-  #restartEach(restart: (notifier: WorkspaceNotifier) => void): void {
     for (const notifier of this.#notifiers.values()) notifier.restartDownGrace();
     for (const [index, [serverId, notifier]] of [...this.#notifiers].entries()) {
       new BackgroundTimer(this.#stopping.signal).arm(index * CONNECT_STAGGER_MS, () => {
-        if (this.#notifiers.get(serverId) === notifier) restart(notifier);
+        if (this.#notifiers.get(serverId) === notifier) notifier.wake(since, reason);
       });
     }
   }
