@@ -1,15 +1,13 @@
-import { once } from "node:events";
-import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from "node:http";
 import { t } from "../../i18n/translate.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { renderBrowserPage } from "../../palvix/browserPage.ts";
+import { isSentToLoopback, LOOPBACK_HOST, LoopbackListener } from "../../palvix/loopbackListener.ts";
 import { type BootstrapHandoff, parseBootstrapHandoff } from "./integrationLinks.ts";
 
 const logger = createLogger("integrationOAuth");
 
-const LOOPBACK_HOST = "127.0.0.1";
 const LOOPBACK_REDEEM_TIMEOUT_MS = 30_000;
 const LAST_RESPONSE_GRACE_MS = 1000;
 
@@ -20,10 +18,9 @@ interface LoopbackHandlers {
   onTimeout(): void;
 }
 
-function parseRequest({ method, headers, url = "" }: IncomingMessage): BootstrapHandoff | undefined {
-  // Checking the Host header keeps out pages that point a name of their own at the loopback address.
-  if (method !== "GET" || headers.host?.split(":")[0] !== LOOPBACK_HOST || !url.startsWith("/"))
-    return undefined;
+function parseRequest(request: IncomingMessage): BootstrapHandoff | undefined {
+  const { method, url = "" } = request;
+  if (method !== "GET" || !isSentToLoopback(request) || !url.startsWith("/")) return undefined;
   const target = tryParseUrl(`http://${LOOPBACK_HOST}${url}`);
   return target?.pathname === "/integration-bootstrap"
     ? parseBootstrapHandoff(target.searchParams)
@@ -56,10 +53,12 @@ function finishLoopbackResponse(
  * handoff, so that the same browser tab can then be redirected to the provider.
  */
 export class IntegrationLoopback {
-  readonly #server = createServer((request, response) => this.#handle(request, response)).unref();
+  readonly #listener = new LoopbackListener(
+    (request, response) => this.#handle(request, response),
+    (error) => logger.warn("Integration OAuth loopback server error", errorLogFields(error)),
+  );
   readonly #handlers: LoopbackHandlers;
   #heldLoopbackResponse: { readonly response: ServerResponse; readonly timer: NodeJS.Timeout } | undefined;
-  #isClosed = false;
 
   constructor(handlers: LoopbackHandlers) {
     this.#handlers = handlers;
@@ -67,17 +66,13 @@ export class IntegrationLoopback {
 
   /** Undefined unless the server is listening. */
   get port(): number | undefined {
-    return (this.#server.address() as AddressInfo | null)?.port;
+    return this.#listener.port;
   }
 
   /** Never rejects: without a server, the attempt continues through the app's URL scheme. */
   async listen(): Promise<void> {
-    this.#server.on("error", (error) => {
-      logger.warn("Integration OAuth loopback server error", errorLogFields(error));
-    });
     try {
-      await once(this.#server.listen(0, LOOPBACK_HOST), "listening");
-      if (this.#isClosed) this.close();
+      await this.#listener.listen();
     } catch (error) {
       logger.warn("Integration OAuth loopback server could not bind", errorLogFields(error));
     }
@@ -91,26 +86,11 @@ export class IntegrationLoopback {
 
   /** Answers a held request with the failure page and stops the server. */
   close(): void {
-    this.#isClosed = true;
     const response = this.#release();
-    if (!this.#server.listening) return;
-    // Before responding: `server.close` drops every connection whose response has ended, even if unsent.
-    this.#server.close();
-    const dropConnections = () => this.#server.closeAllConnections();
-    if (
-      response &&
-      finishLoopbackResponse(
-        response,
-        502,
-        { "Content-Type": "text/html; charset=utf-8" },
-        renderFailurePage(),
-      )
-    ) {
-      response.once("close", dropConnections);
-      setTimeout(dropConnections, LAST_RESPONSE_GRACE_MS).unref();
-    } else {
-      dropConnections();
-    }
+    // Before responding: closing drops every connection whose response has ended, even if unsent.
+    this.#listener.close(response ? LAST_RESPONSE_GRACE_MS : 0);
+    const headers = { "Content-Type": "text/html; charset=utf-8", Connection: "close" };
+    if (response) finishLoopbackResponse(response, 502, headers, renderFailurePage());
   }
 
   #handle(request: IncomingMessage, response: ServerResponse): void {

@@ -8,12 +8,12 @@ import {
   getZorbelAuthRootDomainForProductRoot,
   isZorbelAuthAuthorityHostname,
 } from "../../../servers/serviceHosts.shared.ts";
+import { isSentToLoopback, LOOPBACK_HOST } from "../../loopbackListener.ts";
 import { type LoopbackPage, renderPage } from "./loopbackPages.ts";
 import { type LoopbackProofKey, parseWindowsAppAuthLoopbackState } from "./loopbackState.ts";
 
 const logger = createLogger("palvix/oauth");
 
-export const WINDOWS_APP_AUTH_LOOPBACK_HOST = "127.0.0.1";
 const WINDOWS_APP_AUTH_LOOPBACK_PATH = "/zorbel-app-auth-callback";
 const WINDOWS_APP_AUTH_ACCEPTED_HEADER = "X-Zorbel-App-Auth-Accepted";
 const WINDOWS_APP_AUTH_IN_FLIGHT_HEADER = "X-Zorbel-App-Auth-In-Flight";
@@ -94,10 +94,7 @@ function answerRequest(request: IncomingMessage, isOriginAllowed: boolean, liste
   if (method === "OPTIONS") return { status: isOriginAllowed ? 204 : 403 };
   if (method !== "GET" || !target) return { status: 405, text: "Method not allowed." };
 
-  // Checking `Host` defeats DNS rebinding, where a site points its own name at 127.0.0.1.
-  const ownHosts = [`${WINDOWS_APP_AUTH_LOOPBACK_HOST}:${listener.port}`, WINDOWS_APP_AUTH_LOOPBACK_HOST];
-  if (listener.port === undefined || !ownHosts.includes(headers.host ?? ""))
-    return { status: 400, page: "invalid" };
+  if (listener.port === undefined || !isSentToLoopback(request)) return { status: 400, page: "invalid" };
   // A browser that navigates to the URL sends no `Origin`.
   if (headers.origin !== undefined && !isOriginAllowed) return { status: 403, page: "invalid" };
 
@@ -107,7 +104,7 @@ function answerRequest(request: IncomingMessage, isOriginAllowed: boolean, liste
 
 /** Returns the parameters of a well-formed callback whose state was made for this server. */
 function parseCallback(target: string, { port, proofKey }: Listener): URLSearchParams | undefined {
-  const url = URL.parse(target, `http://${WINDOWS_APP_AUTH_LOOPBACK_HOST}`);
+  const url = URL.parse(target, `http://${LOOPBACK_HOST}`);
   if (url?.pathname !== WINDOWS_APP_AUTH_LOOPBACK_PATH) return undefined;
   const params = url.searchParams;
   const state = parseWindowsAppAuthLoopbackState(params.get("state") ?? "");

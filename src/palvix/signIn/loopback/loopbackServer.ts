@@ -1,10 +1,6 @@
-import type { Server } from "node:http";
 import { createLogger } from "../../../logging/logger.shared.ts";
-import {
-  handleLoopbackRequest,
-  type LoopbackCallbackHandler,
-  WINDOWS_APP_AUTH_LOOPBACK_HOST,
-} from "./loopbackRequests.ts";
+import { LoopbackListener } from "../../loopbackListener.ts";
+import { handleLoopbackRequest, type LoopbackCallbackHandler } from "./loopbackRequests.ts";
 import { createLoopbackProofKey, formatLoopbackState, type LoopbackProofKey } from "./loopbackState.ts";
 
 const logger = createLogger("palvix/oauth");
@@ -12,19 +8,13 @@ const logger = createLogger("palvix/oauth");
 /** How long an answer that is being sent may take after the server has been released. */
 const LOOPBACK_RELEASE_GRACE_MS = 2000;
 
-interface Listening {
-  readonly server: Server;
-  readonly started: PromiseWithResolvers<number>;
-  port?: number;
-}
-
 /**
  * Receives sign-in callbacks on 127.0.0.1, where the app's URL scheme cannot be relied on. Installing a
  * handler opens no port: the server listens only while a sign-in is pending.
  */
 export class AppAuthLoopback {
   #handler: LoopbackCallbackHandler | undefined;
-  #listening: Listening | undefined;
+  #listener: LoopbackListener | undefined;
   #loopbackProofKey: LoopbackProofKey | undefined;
 
   get isWindowsAppAuthLoopbackInstalled(): boolean {
@@ -32,7 +22,7 @@ export class AppAuthLoopback {
   }
 
   get port(): number | undefined {
-    return this.#listening?.port;
+    return this.#listener?.port;
   }
 
   registerWindowsAppAuthLoopbackHandler(handler: LoopbackCallbackHandler): void {
@@ -43,8 +33,8 @@ export class AppAuthLoopback {
   async ensureWindowsAppAuthLoopback(): Promise<number | undefined> {
     if (!this.isWindowsAppAuthLoopbackInstalled) return undefined;
     try {
-      this.#listening ??= this.#listen();
-      return await this.#listening.started.promise;
+      this.#listener ??= this.#createListener();
+      return await this.#listener.listen();
     } catch (error) {
       logger.warn("Could not start the sign-in loopback server", error);
       return undefined;
@@ -61,13 +51,8 @@ export class AppAuthLoopback {
 
   /** Stops the server, or its start. The handler stays installed. */
   releaseWindowsAppAuthLoopback(): void {
-    if (!this.#listening) return;
-    const { server, started } = this.#listening;
-    this.#listening = undefined;
-    started.reject(new Error("Windows app-auth listener was closed."));
-    // `close` also ends the idle connections.
-    server.close();
-    setTimeout(() => server.closeAllConnections(), LOOPBACK_RELEASE_GRACE_MS).unref();
+    this.#listener?.close(LOOPBACK_RELEASE_GRACE_MS);
+    this.#listener = undefined;
   }
 
   closeWindowsAppAuthLoopback(): void {
@@ -80,33 +65,16 @@ export class AppAuthLoopback {
     return this.#loopbackProofKey;
   }
 
-  #listen(): Listening {
+  #createListener(): LoopbackListener {
     const proofKey = this.#ensureLoopbackProofKey();
-    // Loaded here because most runs never sign in, and an import would delay every start.
-    const server = process.getBuiltinModule("node:http").createServer((request, response) => {
-      const port = this.#listening === listening ? listening.port : undefined;
-      handleLoopbackRequest(request, response, { port, proofKey, handler: this.#handler });
-    });
-    const listening: Listening = { server, started: Promise.withResolvers() };
-    const drop = (error: Error) => {
-      if (this.#listening === listening) this.#listening = undefined;
-      listening.started.reject(error);
-      server.close();
-      server.closeAllConnections();
-    };
-    server.on("error", drop);
-    server.listen({ host: WINDOWS_APP_AUTH_LOOPBACK_HOST, port: 0, exclusive: true }, () => {
-      const address = server.address();
-      if (this.#listening !== listening) {
-        drop(new Error("Windows app-auth listener was superseded."));
-      } else if (address === null || typeof address === "string") {
-        drop(new Error("Windows app-auth loopback listener has no TCP address."));
-      } else {
-        listening.port = address.port;
-        listening.started.resolve(address.port);
-      }
-    });
-    server.unref();
-    return listening;
+    const listener: LoopbackListener = new LoopbackListener(
+      (request, response) =>
+        handleLoopbackRequest(request, response, { port: listener.port, proofKey, handler: this.#handler }),
+      () => {
+        listener.close(0);
+        if (this.#listener === listener) this.#listener = undefined;
+      },
+    );
+    return listener;
   }
 }
