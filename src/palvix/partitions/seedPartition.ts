@@ -12,7 +12,7 @@ import {
 } from "./authCookieRemoval.ts";
 import { inspectExistingBrowserAuth } from "./browserAuthInspection.ts";
 import { hydrateWorkspaceBrowserSession } from "./browserSessions.ts";
-import { isPermanentWorkspaceHandoffError, isWorkspaceHandoffRefusal } from "./handoff/handoffErrors.ts";
+import { isPermanentWorkspaceHandoffError } from "./handoff/handoffErrors.ts";
 import { runWorkspacePartitionMutation } from "./partitionMutations.ts";
 import { canHydrateSeed, type SignedInSeed, type WorkspaceSeedFailure } from "./sessionSeed.ts";
 
@@ -141,7 +141,6 @@ class PartitionSeeding {
       partition: this.#seed.partition,
       cookieName,
       message: getErrorMessage(error),
-      ...(isWorkspaceHandoffRefusal(error) && { refused: true }),
       ...(isPermanentWorkspaceHandoffError(error) && { permanent: true }),
     });
   }

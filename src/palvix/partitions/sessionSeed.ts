@@ -22,8 +22,6 @@ export interface WorkspaceSeedFailure {
   /** The cookie whose step failed, or a marker of the step, such as "<workspace-handoff>". */
   readonly cookieName: string;
   readonly message: string;
-  /** Set if the service refused the handoff. It may still accept a later one, for example for a new workspace. */
-  readonly refused?: true;
   /** Set if trying again is pointless. */
   readonly permanent?: true;
 }

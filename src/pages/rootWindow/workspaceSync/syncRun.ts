@@ -13,7 +13,7 @@ import { pageDispatch, selectWorkspace } from "../pageDispatch.ts";
 import { type AccountSyncResult, type FreshLogin, planAccountsToSync, syncAccount } from "./accountSync.ts";
 import { chooseRestoredSelection, chooseSelectionAfterSync } from "./selectionAfterSync.ts";
 import { SyncSnapshot } from "./syncSnapshot.ts";
-import { type SeedingBudgets, type SeedingOutcome, seedWorkspaces } from "./workspaceSeeding.ts";
+import { type SeedingOutcome, type SessionRepairBudget, seedWorkspaces } from "./workspaceSeeding.ts";
 
 const logger = createLogger("palvix/workspaceSync");
 
@@ -29,15 +29,15 @@ export interface SyncRequest {
 /** One pass over all accounts, from their sessions to the workspaces in the store. */
 export class SyncRun {
   readonly #request: SyncRequest;
-  readonly #budgets: SeedingBudgets;
+  readonly #repairBudget: SessionRepairBudget;
   readonly #snapshot: SyncSnapshot;
   /** Servers that were signed out and that this run signed in again. */
   readonly #restoredIds = new Set<string>();
 
-  constructor(request: SyncRequest, budgets: SeedingBudgets) {
+  constructor(request: SyncRequest, repairBudget: SessionRepairBudget) {
     this.#request = request;
     this.#snapshot = new SyncSnapshot(request.freshLogin?.pendingLoginId);
-    this.#budgets = budgets;
+    this.#repairBudget = repairBudget;
   }
 
   /** Resolves to true if nothing failed. Stops with false once the accounts change under it. */
@@ -58,7 +58,7 @@ export class SyncRun {
 
     const entries = results.flatMap(({ workspaces }) => workspaces ?? []);
     const visible = entries.filter(({ serverId }) => !snapshot.isHidden(serverId));
-    const seeding = await seedWorkspaces(visible, { snapshot, freshLogin, budgets: this.#budgets });
+    const seeding = await seedWorkspaces(visible, { snapshot, freshLogin, repairBudget: this.#repairBudget });
     if (!snapshot.isCurrent()) {
       logger.info("Discarding stale workspace sync after auth seeding");
       return false;

@@ -22,43 +22,28 @@ const SESSION_REPAIR_WINDOW_MS = 10 * MS_PER_MINUTE;
 
 type Seed = DesktopIpcArgs<typeof SEED_CHANNEL>[0]["workspaces"][number];
 
-/** Limits attempts to three in ten minutes for each partition. */
-class AttemptBudget {
+/** Limits forced repairs, so that a workspace that keeps rejecting its session cannot cause a reload loop. */
+export class SessionRepairBudget {
   readonly #times = new Map<string, number[]>();
 
-  isExhausted(partition: string): boolean {
-    return this.#getRecent(partition).length >= SESSION_REPAIR_LIMIT;
-  }
-
-  consume(partition: string): void {
-    this.#times.set(partition, [...this.#getRecent(partition), Date.now()]);
+  /** Returns false if the partition has had three repairs in the last ten minutes. */
+  tryConsume(partition: string): boolean {
+    const times = this.#times.get(partition) ?? [];
+    const recent = times.filter((time) => isRecent(time, SESSION_REPAIR_WINDOW_MS));
+    if (recent.length >= SESSION_REPAIR_LIMIT) return false;
+    this.#times.set(partition, [...recent, Date.now()]);
+    return true;
   }
 
   reset(partition: string): void {
     this.#times.delete(partition);
   }
-
-  #getRecent(partition: string): number[] {
-    const times = this.#times.get(partition) ?? [];
-    return times.filter((time) => isRecent(time, SESSION_REPAIR_WINDOW_MS));
-  }
 }
-
-export function createSeedingBudgets() {
-  return {
-    /** Limits forced repairs, so that a workspace that keeps rejecting its session cannot cause a reload loop. */
-    repairs: new AttemptBudget(),
-    /** Limits retries, so that a workspace that the service keeps refusing does not repeat the sync forever. */
-    refusals: new AttemptBudget(),
-  };
-}
-
-export type SeedingBudgets = ReturnType<typeof createSeedingBudgets>;
 
 interface SeedingContext {
   readonly snapshot: SyncSnapshot;
   readonly freshLogin: FreshLogin | undefined;
-  readonly budgets: SeedingBudgets;
+  readonly repairBudget: SessionRepairBudget;
 }
 
 export interface SeedingOutcome {
@@ -75,7 +60,7 @@ export async function seedWorkspaces(
   entries: readonly WorkspaceEntry[],
   context: SeedingContext,
 ): Promise<SeedingOutcome> {
-  const { seeds, limitedRepairs, budgetExhausted, hasSkipped } = buildWorkspaceSessionSeeds(entries, context);
+  const { seeds, budgetExhausted, hasSkipped } = buildWorkspaceSessionSeeds(entries, context);
   const hydrated = new Set<string>();
   if (seeds.length === 0) return { hydrated, budgetExhausted, hasFailed: hasSkipped };
 
@@ -93,17 +78,7 @@ export async function seedWorkspaces(
     if (!success) logger.warn("Some workspace auth cookies failed to seed:", failures);
     for (const { partition } of seeds) hydrated.add(partition);
     for (const { partition } of failures) hydrated.delete(partition);
-    const { repairs, refusals } = context.budgets;
-    const refused = new Set(failures.flatMap((failure) => (failure.refused ? failure.partition : [])));
-    for (const partition of refused) refusals.consume(partition);
-    // Unless the service refused it, a failed repair is tried until it succeeds. It does not reload the workspace.
-    for (const partition of limitedRepairs) {
-      if (hydrated.has(partition) || refused.has(partition)) repairs.consume(partition);
-    }
-    const mayRetry = failures.some(
-      ({ partition, permanent }) =>
-        !permanent && !(refused.has(partition) && refusals.isExhausted(partition)),
-    );
+    const mayRetry = failures.some(({ permanent }) => !permanent);
     return { hydrated, budgetExhausted, hasFailed: hasSkipped || mayRetry };
   } catch (error) {
     logger.warn("Failed to seed workspace auth sessions:", error);
@@ -113,26 +88,23 @@ export async function seedWorkspaces(
 
 function buildWorkspaceSessionSeeds(
   entries: readonly WorkspaceEntry[],
-  { snapshot, freshLogin, budgets }: SeedingContext,
+  { snapshot, freshLogin, repairBudget }: SeedingContext,
 ) {
   const seeds = new Map<string, Seed>();
-  /** Partitions whose repairs count towards the budget. */
-  const limitedRepairs = new Set<string>();
   const budgetExhausted = new Set<string>();
   let hasSkipped = false;
   for (const entry of entries) {
     const { serverId, partition } = entry;
     const previous = snapshot.getLatestServer(serverId);
-    if (previous?.userLoggedIn) budgets.repairs.reset(partition);
+    if (previous?.userLoggedIn) repairBudget.reset(partition);
     const isFreshLogin = entry.accountUserHash === freshLogin?.userHash;
     const needsRepair = previous?.serverUrl !== entry.serverUrl || hasLostSession(previous);
-    const isLimitedRepair = needsRepair && !isFreshLogin;
 
     const seed = toSeed(entry, snapshot.getServer(serverId), isFreshLogin || needsRepair);
     if (!seed) {
       logger.warn("Skipped a workspace whose session cannot be seeded", { serverId });
       hasSkipped = true;
-    } else if (isLimitedRepair && budgets.repairs.isExhausted(partition)) {
+    } else if (needsRepair && !isFreshLogin && !repairBudget.tryConsume(partition)) {
       logger.warn(
         "Workspace session repair budget exhausted; leaving it signed out until the window passes",
         {
@@ -142,10 +114,9 @@ function buildWorkspaceSessionSeeds(
       budgetExhausted.add(partition);
     } else {
       seeds.set(partition, seed);
-      if (isLimitedRepair) limitedRepairs.add(partition);
     }
   }
-  return { seeds: [...seeds.values()], limitedRepairs, budgetExhausted, hasSkipped };
+  return { seeds: [...seeds.values()], budgetExhausted, hasSkipped };
 }
 
 /** Returns undefined for a seed that would make the main process refuse the whole request. */

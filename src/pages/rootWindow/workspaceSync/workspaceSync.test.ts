@@ -207,59 +207,6 @@ test("only a temporary seeding failure asks for a retry, and neither signs the w
   }
 });
 
-test("a workspace is repaired after any number of temporary failures", async (t) => {
-  const { main, syncWorkspaces } = await setUp(t);
-  signOutOf("larkspur");
-  const { partition } = findServer("larkspur");
-  const succeed = main.handlers[SEED];
-  const failures = [
-    () => ({ success: false, failures: [{ partition }] }),
-    () => Promise.reject(new Error("No answer")),
-  ];
-  for (const fail of [...failures, ...failures]) {
-    main.handlers[SEED] = fail;
-    assert.equal(await syncWorkspaces(), false);
-  }
-  main.handlers[SEED] = succeed;
-  assert.deepEqual([await syncWorkspaces(), findServer("larkspur").userLoggedIn], [true, true]);
-});
-
-test("a repair that the service refuses is tried three times", async (t) => {
-  const { main, syncWorkspaces, listLastSeeds } = await setUp(t);
-  await syncWorkspaces();
-  signOutOf("larkspur");
-  const { partition } = findServer("larkspur");
-  main.handlers[SEED] = () => ({ success: false, failures: [{ partition, refused: true }] });
-  const outcomes = [await syncWorkspaces(), await syncWorkspaces(), await syncWorkspaces()];
-  assert.deepEqual(outcomes, [false, false, true]);
-  assert.ok(listLastSeeds().includes("larkspur (repair)"));
-  main.handlers[SEED] = () => ({ success: true, failures: [] });
-  assert.equal(await syncWorkspaces(), true);
-  assert.deepEqual(listLastSeeds(), ["tidewater", "fjordline"]);
-});
-
-for (const [kind, label] of [
-  ["a new", "emberoak"],
-  ["a signed-in", "larkspur"],
-] as const) {
-  test(`${kind} workspace that the service refuses is tried three times, and repaired when it is opened`, async (t) => {
-    const { main, memberships, syncWorkspaces, listLastSeeds } = await setUp(t);
-    memberships.mara.push(createMembership(4, { subdomain: "emberoak" }));
-    const succeed = main.handlers[SEED];
-    main.handlers[SEED] = ({ workspaces }) => {
-      const { partition } = workspaces.find(({ subdomain }) => subdomain === label);
-      return { success: false, failures: [{ partition, refused: true }] };
-    };
-    const outcomes = [await syncWorkspaces(), await syncWorkspaces(), await syncWorkspaces()];
-    assert.deepEqual(outcomes, [false, false, true]);
-
-    signOutOf(label);
-    main.handlers[SEED] = succeed;
-    await syncWorkspaces();
-    assert.ok(listLastSeeds().includes(`${label} (repair)`));
-  });
-}
-
 test("a seed that the main process would refuse does not hold up the others", async (t) => {
   const { memberships, syncWorkspaces, listLastSeeds } = await setUp(t);
   memberships.mara[0] = createMembership(1, { domain: `${"long.".repeat(4000)}example` });

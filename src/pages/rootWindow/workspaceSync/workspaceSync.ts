@@ -3,7 +3,7 @@ import { PALVIX_SET_SYNC_STATE } from "../../../store/actions.shared.ts";
 import { pageDispatch } from "../pageDispatch.ts";
 import type { FreshLogin } from "./accountSync.ts";
 import { type SyncRequest, SyncRun } from "./syncRun.ts";
-import { createSeedingBudgets } from "./workspaceSeeding.ts";
+import { SessionRepairBudget } from "./workspaceSeeding.ts";
 
 const logger = createLogger("palvix/workspaceSync");
 
@@ -24,14 +24,14 @@ export interface WorkspaceSync {
  * flight, except that a fresh sign-in waits for it and then gets its own.
  */
 export function createWorkspaceSync(): WorkspaceSync {
-  const budgets = createSeedingBudgets();
+  const repairBudget = new SessionRepairBudget();
   let inFlight: Promise<boolean> | undefined;
   let lastCleanLoginAccessToken: string | undefined;
 
   async function run(request: SyncRequest): Promise<boolean> {
     try {
       setSyncing(true);
-      const isClean = await new SyncRun(request, budgets).run().finally(() => setSyncing(false));
+      const isClean = await new SyncRun(request, repairBudget).run().finally(() => setSyncing(false));
       if (isClean && request.freshLogin) lastCleanLoginAccessToken = request.freshLogin.accessToken;
       return isClean;
     } catch (error) {

@@ -11,11 +11,7 @@ import {
 } from "../../../testing/accounts/testPartitions.ts";
 import { hydrateRootBrowserSession } from "../browserSessions.ts";
 import { mintAndExchangeHandoff } from "./handoff.ts";
-import {
-  isPermanentWorkspaceHandoffError,
-  isStaleWorkspaceHandoffSourceError,
-  isWorkspaceHandoffRefusal,
-} from "./handoffErrors.ts";
+import { isPermanentWorkspaceHandoffError, isStaleWorkspaceHandoffSourceError } from "./handoffErrors.ts";
 import { ROOT_HANDOFF_MINT_PATH, WORKSPACE_HANDOFF_EXCHANGE_PATH } from "./handoffPaths.ts";
 import { abortWorkspaceHandoffs } from "./handoffRequest.ts";
 import { readWorkspaceRefreshTokenFromHeaders } from "./refreshCookie.ts";
@@ -106,20 +102,15 @@ test("a retried exchange repeats its nonce", async (t) => {
 
 for (const [status, key, kinds] of [
   [401, "ACCESS_TOKEN_EXPIRED", ["stale"]],
-  [401, undefined, ["refused", "permanent"]],
-  [403, "FORBIDDEN", ["refused", "permanent"]],
-  [404, undefined, ["refused"]],
-  [422, undefined, ["refused"]],
+  [401, undefined, ["permanent"]],
+  [403, "FORBIDDEN", ["permanent"]],
+  [404, undefined, []],
   [503, undefined, []],
 ] as const) {
   test(`a ${status} with the key ${key} is ${kinds.join(", ") || "temporary"}`, async (t) => {
     const handoff = startHandoff(t, [refused(status, { key }), refused(status), refused(status)]);
     await handoff.advanceTime(1000);
     const error = await handoff.outcome;
-    assert.equal(
-      isWorkspaceHandoffRefusal(error),
-      kinds.some((kind) => kind === "refused"),
-    );
     assert.equal(
       isPermanentWorkspaceHandoffError(error),
       kinds.some((kind) => kind === "permanent"),

@@ -1,8 +1,6 @@
 import { isRecord } from "../../../lang/values.shared.ts";
 import { scrubString } from "../../../logging/textScrubbing.shared.ts";
 
-/** The service is busy or down for the moment. */
-export const RETRYABLE_WORKSPACE_HANDOFF_STATUSES = [408, 409, 425, 429, 500, 502, 503, 504];
 const PERMANENT_WORKSPACE_HANDOFF_STATUSES = [401, 403];
 const RETRYABLE_WORKSPACE_HANDOFF_ERROR_KEYS = ["ACCESS_TOKEN_EXPIRED"];
 const RETRYABLE_TRANSPORT_MESSAGE =
@@ -44,15 +42,6 @@ export class WorkspaceHandoffCancelledError extends Error {
 
 export function isPermanentWorkspaceHandoffError(error: unknown): boolean {
   return error instanceof WorkspaceHandoffResponseError && error.isPermanent;
-}
-
-/** True if the service answered, and the same request would be refused again. */
-export function isWorkspaceHandoffRefusal(error: unknown): boolean {
-  return (
-    error instanceof WorkspaceHandoffResponseError &&
-    !RETRYABLE_WORKSPACE_HANDOFF_STATUSES.includes(error.status) &&
-    !isStaleWorkspaceHandoffSourceError(error)
-  );
 }
 
 /** True if the access token has expired, so that the handoff may succeed after a refresh. */

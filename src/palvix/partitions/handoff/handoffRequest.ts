@@ -4,12 +4,10 @@ import { MS_PER_SECOND, sleep } from "../../../lang/time.shared.ts";
 import { tryParseJson } from "../../../lang/values.shared.ts";
 import { JSON_REQUEST_HEADERS } from "../../api/apiRequest.ts";
 import { readBoundedTextResponse } from "../../api/responseBodies.ts";
-import {
-  RETRYABLE_WORKSPACE_HANDOFF_STATUSES,
-  WorkspaceHandoffCancelledError,
-  WorkspaceHandoffResponseError,
-} from "./handoffErrors.ts";
+import { WorkspaceHandoffCancelledError, WorkspaceHandoffResponseError } from "./handoffErrors.ts";
 
+/** The service is busy or down for the moment. */
+const RETRYABLE_WORKSPACE_HANDOFF_STATUSES = [408, 409, 425, 429, 500, 502, 503, 504];
 const WORKSPACE_HANDOFF_TIMEOUT_MS = 8000;
 const MAX_WORKSPACE_HANDOFF_RESPONSE_BYTES = 65_536;
 const MAX_WORKSPACE_HANDOFF_RETRY_AFTER_MS = 5000;
