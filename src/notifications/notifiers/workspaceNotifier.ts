@@ -161,8 +161,9 @@ export class WorkspaceNotifier {
     this.#chat.onAuthenticated();
     this.#hooks.badges.reconnected(this.target.serverId);
     void this.#confirmReady(this.#connectionEpoch);
-    if (!isReconnect) this.#gapStartedAt = undefined;
-    else if (this.#gapStartedAt !== undefined) void this.#catchUp(this.#gapStartedAt - CATCH_UP_SKEW_MS);
+    const gapStartedAt = this.#gapStartedAt;
+    this.#gapStartedAt = undefined;
+    if (isReconnect && gapStartedAt !== undefined) void this.#catchUp(gapStartedAt - CATCH_UP_SKEW_MS);
   }
 
   /** Without knowing which call rings, the notifier cannot replace the page. */
@@ -209,26 +210,18 @@ export class WorkspaceNotifier {
   }
 
   async #catchUp(since: number): Promise<void> {
-    const epoch = this.#connectionEpoch;
-    const [items, rooms] = this.#delivery.isOwner() ? await this.#readMissed(since) : [0, 0];
-    // Keep the gap open if a count is missing or the connection dropped again: the next reconnection reads it.
-    const isComplete = items !== undefined && rooms !== undefined;
-    if (isComplete && this.#connectionEpoch === epoch) this.#gapStartedAt = undefined;
-    if (this.#isStopped || !(items || rooms)) return;
-    await this.#chat.ensureFreshSetting();
-    if (this.#chat.externalAlertsAllowed) this.#presentCatchUp(rooms ?? 0, items ?? 0);
-  }
-
-  /** Counts the missed items and chats. A count is undefined if it could not be read; the other is still told. */
-  #readMissed(since: number): Promise<[items: number | undefined, rooms: number | undefined]> {
-    const items = this.#center.takeMissed(since).then(
-      ({ length }) => length,
-      (error) => {
-        this.#log.warn("Workspace notifier catch-up failed", { error: getErrorMessage(error) });
-        return undefined;
-      },
-    );
-    return Promise.all([items, this.#chat.countMissedConversations(since)]);
+    if (!this.#delivery.isOwner()) return;
+    try {
+      const [items, rooms] = await Promise.all([
+        this.#center.takeMissed(since),
+        this.#chat.countMissedConversations(since),
+      ]);
+      if (this.#isStopped || items.length + rooms === 0) return;
+      await this.#chat.ensureFreshSetting();
+      if (this.#chat.externalAlertsAllowed) this.#presentCatchUp(rooms, items.length);
+    } catch (error) {
+      this.#log.warn("Workspace notifier catch-up failed", { error: getErrorMessage(error) });
+    }
   }
 
   #presentCatchUp(rooms: number, items: number): void {
@@ -236,16 +229,11 @@ export class WorkspaceNotifier {
       rooms > 0 && t("notifier.catchUp.chats", { count: rooms }),
       items > 0 && t("notifier.catchUp.notifications", { count: items }),
     ];
-    const tag = `catch-up:${this.target.workspaceId}`;
-    const hasChatsOnly = items === 0;
-    // A missed chat is counted only once, so a summary without chats must not close an earlier one of chats.
-    if (rooms > 0) this.#delivery.retract(tag);
     this.#delivery.present({
-      // An update keeps the target of the earlier summary, so each target needs its own tag.
-      tag: hasChatsOnly ? `${tag}:chats` : tag,
+      tag: `catch-up:${this.target.workspaceId}`,
       title: parts.filter(Boolean).join(" · "),
       body: t("notifier.catchUp.body"),
-      redirectUrl: hasChatsOnly ? new URL("/chats", this.target.serverUrl).href : undefined,
+      redirectUrl: items === 0 ? new URL("/chats", this.target.serverUrl).href : undefined,
       renotify: true,
     });
   }

@@ -266,24 +266,19 @@ test("summarises what was missed during a sleep in one notification", async (t) 
   assert.deepEqual(takeShown(), []);
 });
 
-test("a summary of missed items leads to them, and leaves the one of missed chats in place", async (t) => {
+test("a summary of missed chats leads to them", async (t) => {
   const { load, workspace, advance, takeShown } = await start(t);
   const { notificationRegistry } = await load<typeof import("../notificationRegistry.ts")>(
     "../notifications/notificationRegistry.ts",
   );
-  const readPaths = () =>
-    [...notificationRegistry.notificationStates.values()].map(
-      ({ targetUrl }) => targetUrl && new URL(targetUrl).pathname,
-    );
   workspace.cut(true);
   workspace.receiveMessage("general");
   await advance(3000);
-  assert.deepEqual([takeShown(), readPaths()], [["New messages in 1 chat"], ["/chats"]]);
-  await advance(60_000);
-  workspace.cut(true);
-  workspace.addItem();
-  await advance(3000);
-  assert.deepEqual([takeShown(), readPaths()], [["1 new notification"], ["/chats", undefined]]);
+  const [summary] = notificationRegistry.notificationStates.values();
+  assert.deepEqual(
+    [takeShown(), new URL(summary!.targetUrl!).pathname],
+    [["New messages in 1 chat"], "/chats"],
+  );
 });
 
 test("tells of what was missed if the local clock was an hour ahead until the outage", async (t) => {
@@ -300,48 +295,4 @@ test("tells of what was missed if the local clock was an hour ahead until the ou
   synchronizeServiceTime(new Date().toUTCString());
   await advance(3000);
   assert.deepEqual(takeShown(), ["New messages in 1 chat · 1 new notification"]);
-});
-
-test("tells of the missed chats if the missed items cannot be read", async (t) => {
-  const { workspace, advance, takeShown } = await start(t);
-  const answer = workspace.answer.bind(workspace);
-  t.mock.method(workspace, "answer", (request: Parameters<typeof answer>[0]) => {
-    if (request.url.includes("/user/notification?")) throw new Error("net::ERR_CONNECTION_RESET");
-    return answer(request);
-  });
-  workspace.cut(true);
-  workspace.receiveMessage("general");
-  await advance(3000);
-  assert.deepEqual(takeShown(), ["New messages in 1 chat"]);
-});
-
-test("tells of what was missed after the next outage if it could not be read after the first", async (t) => {
-  const { workspace, advance, takeShown } = await start(t);
-  const answer = workspace.answer.bind(workspace);
-  const loseAnswers = t.mock.method(workspace, "answer", (request: Parameters<typeof answer>[0]) => {
-    if (/\/rooms|\/user\/notification\?/.test(request.url)) throw new Error("net::ERR_CONNECTION_RESET");
-    return answer(request);
-  });
-  workspace.isReachable = false;
-  workspace.cut(true);
-  workspace.receiveMessage("general");
-  workspace.addItem();
-  await advance(60_000);
-  workspace.isReachable = true;
-  await advance(60_000);
-  assert.deepEqual([workspace.isConnected, takeShown()], [true, []]);
-
-  // This time, the connection drops once the answers are on their way.
-  loseAnswers.mock.mockImplementation((request) => {
-    const data = answer(request);
-    if (request.url.includes("/rooms") && workspace.isConnected) {
-      loseAnswers.mock.restore();
-      workspace.cut(true);
-      workspace.receiveMessage("random");
-    }
-    return data;
-  });
-  workspace.cut(true);
-  await advance(80_000);
-  assert.deepEqual(takeShown(), ["New messages in 1 chat · 1 new notification", "New messages in 1 chat"]);
 });

@@ -85,12 +85,9 @@ export class ChatNotifier {
     }
   }
 
-  /**
-   * Counts the rooms with unread messages since `since`, each once. Their last messages count as handled. Resolves
-   * to undefined if the rooms could not be read.
-   */
-  async countMissedConversations(since: number): Promise<number | undefined> {
-    if (!(await this.#preferences.refreshRooms()) || this.#stopping.signal.aborted) return undefined;
+  /** Counts the rooms with unread messages since `since`, each once. Their last messages count as handled. */
+  async countMissedConversations(since: number): Promise<number> {
+    await this.#preferences.refreshRooms();
     return [...this.#preferences.rooms.values()].filter((room) => this.#claimMissed(room, since)).length;
   }
 

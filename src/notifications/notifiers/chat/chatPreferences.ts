@@ -42,7 +42,7 @@ export class ChatPreferences {
   #rooms: ReadonlyMap<string, RoomPreferences> = new Map();
   #roomsLoadedAt = 0;
   #roomsStale = true;
-  #roomsInFlight: Promise<boolean> | undefined;
+  #roomsInFlight: Promise<void> | undefined;
   #settingMode: number | undefined;
   #settingKeywords: readonly string[] = [];
   #settingLoadedAt = 0;
@@ -95,8 +95,7 @@ export class ChatPreferences {
     if (!isRecent(this.#settingLoadedAt, SETTING_STALE_MS)) await this.#refreshSetting();
   }
 
-  /** Resolves to false if the rooms could not be read. */
-  refreshRooms(): Promise<boolean> {
+  refreshRooms(): Promise<void> {
     this.#roomsRefreshTimer.cancel();
     this.#roomsInFlight ??= this.#readRooms().finally(() => {
       this.#roomsInFlight = undefined;
@@ -104,7 +103,7 @@ export class ChatPreferences {
     return this.#roomsInFlight;
   }
 
-  async #readRooms(): Promise<boolean> {
+  async #readRooms(): Promise<void> {
     // Before the requests, so that a change that is reported meanwhile marks the rooms stale again.
     this.#roomsStale = false;
     try {
@@ -112,7 +111,7 @@ export class ChatPreferences {
       for (let page = 0; page < ROOMS_MAX_PAGES; page += 1) {
         const path = `/messenger/rooms?limit=${ROOMS_PAGE_LIMIT}&offset=${page * ROOMS_PAGE_LIMIT}`;
         const data = await this.#request(path);
-        if (this.#stopped.aborted) return false;
+        if (this.#stopped.aborted) return;
         const records = roomPageSchema.safeParse(data).data?.rooms ?? [];
         for (const record of records) {
           const room = parseRoomPreferences(record);
@@ -122,11 +121,9 @@ export class ChatPreferences {
       }
       this.#rooms = rooms;
       this.#roomsLoadedAt = Date.now();
-      return true;
     } catch (error) {
       this.#roomsStale = true;
       this.#warn("Workspace notifier could not refresh rooms", error);
-      return false;
     }
   }
 
