@@ -3,7 +3,6 @@ import { BackgroundTimer } from "../../lang/backgroundTimer.ts";
 import { getErrorMessage } from "../../lang/errors.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getFreshAccountAccessToken } from "../../palvix/tokens/accountAccessToken.ts";
-import { getServiceTime } from "../../palvix/tokens/serviceTime.ts";
 import { NotificationCenterNotifier } from "./centerNotifier.ts";
 import { ChatNotifier } from "./chat/chatNotifier.ts";
 import type { NotifierBadges } from "./notifierBadges.ts";
@@ -18,7 +17,7 @@ const SERVING_DOWN_GRACE_MS = 90_000;
 const SLEEP_LATE_MS = 30_000;
 /** The waits before the calls are read again. */
 const SNAPSHOT_RETRY_DELAYS_MS = [2000, 5000, 15_000];
-/** Margin for the error of `toServiceTime`. */
+/** Covers a difference between the local clock and the service's. */
 const CATCH_UP_SKEW_MS = 30_000;
 
 const logger = createLogger("notifications/notifier");
@@ -33,12 +32,6 @@ export interface WorkspaceNotifierHooks extends Pick<CallNotifierHooks, "ringTon
   /** The connection has been down for longer than `SERVING_DOWN_GRACE_MS`. */
   readonly onServingLost: () => void;
 }
-
-/**
- * Converts a local time to the service's clock. Corrects only a local clock that is ahead: one that seems to be
- * behind may just have been set right.
- */
-const toServiceTime = (localTime: number) => localTime - Math.max(0, Date.now() - getServiceTime());
 
 function createWorkspaceLog({ subdomain }: NotifierTarget): NotifierLog {
   const prefix = `[${subdomain}]`;
@@ -62,7 +55,7 @@ export class WorkspaceNotifier {
   readonly #stopping = new AbortController();
   readonly #downGrace = new BackgroundTimer(this.#stopping.signal);
   readonly #snapshotRetry = new BackgroundTimer(this.#stopping.signal);
-  /** Start of the period in which events may have been missed, by the service's clock. */
+  /** Start of the period in which events may have been missed. */
   #gapStartedAt: number | undefined;
   #isDown = false;
   #isReady = false;
@@ -130,8 +123,7 @@ export class WorkspaceNotifier {
 
   /** Reconnects, and then tells the user what was missed since `since`. */
   wake(since: number, reason: string): void {
-    const gapStartedAt = toServiceTime(since);
-    this.#gapStartedAt = Math.min(this.#gapStartedAt ?? gapStartedAt, gapStartedAt);
+    this.#gapStartedAt = Math.min(this.#gapStartedAt ?? since, since);
     this.#socket.reconnectNow(reason);
   }
 
@@ -195,7 +187,7 @@ export class WorkspaceNotifier {
   #handleDown(): void {
     this.#connectionEpoch += 1;
     this.#isReady = false;
-    this.#gapStartedAt ??= toServiceTime(Date.now());
+    this.#gapStartedAt ??= Date.now();
     this.#isDown = true;
     this.#armDownGrace();
   }

@@ -280,19 +280,3 @@ test("a summary of missed chats leads to them", async (t) => {
     [["New messages in 1 chat"], "/chats"],
   );
 });
-
-test("tells of what was missed if the local clock was an hour ahead until the outage", async (t) => {
-  const { load, workspace, advance, takeShown } = await start(t);
-  const { synchronizeServiceTime } = await load<typeof import("../../palvix/tokens/serviceTime.ts")>(
-    "../palvix/tokens/serviceTime.ts",
-  );
-  synchronizeServiceTime(new Date(Date.now() - 3_600_000).toUTCString());
-  workspace.cut(true);
-  for (const missed of [workspace.receiveMessage("general"), workspace.addItem()]) {
-    Object.assign(missed, { sentAt: Date.now() - 3_600_000 });
-  }
-  // As if the clock had been corrected meanwhile.
-  synchronizeServiceTime(new Date().toUTCString());
-  await advance(3000);
-  assert.deepEqual(takeShown(), ["New messages in 1 chat · 1 new notification"]);
-});

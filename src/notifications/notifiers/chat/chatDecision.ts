@@ -12,7 +12,6 @@ export interface DecisionInput {
   readonly mode: number | undefined;
   readonly keywords: readonly string[];
   readonly userHash: string;
-  readonly now: number;
 }
 
 /** Applies the same rules as the hosted page does while it is loaded. */
@@ -33,9 +32,9 @@ function isForUser({ message, userHash }: DecisionInput): boolean {
   );
 }
 
-function isWanted({ message, room, mode, keywords, userHash, now }: DecisionInput): boolean {
+function isWanted({ message, room, mode, keywords, userHash }: DecisionInput): boolean {
   if (mode === NOTIFICATION_MODE.Never) return false;
-  if (room && (isRoomMuted(room, now) || room.notificationMode === "none")) return false;
+  if (room && (isRoomMuted(room) || room.notificationMode === "none")) return false;
   if (message.mentioned_user_hashes.includes(userHash)) return true;
   if (room?.notificationMode === "mentions") return false;
   return mode !== NOTIFICATION_MODE.IncludeKeywords || matchesNotificationKeyword(message, keywords);

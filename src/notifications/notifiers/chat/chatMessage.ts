@@ -75,6 +75,6 @@ export function parseRoomPreferences(record: unknown): RoomPreferences | undefin
   };
 }
 
-export function isRoomMuted({ mutedUntil }: Pick<RoomPreferences, "mutedUntil">, now: number): boolean {
-  return mutedUntil !== undefined && Date.parse(mutedUntil) > now;
+export function isRoomMuted({ mutedUntil }: Pick<RoomPreferences, "mutedUntil">): boolean {
+  return mutedUntil !== undefined && Date.parse(mutedUntil) > Date.now();
 }

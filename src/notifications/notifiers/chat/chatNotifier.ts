@@ -1,6 +1,5 @@
 import * as z from "zod/mini";
 import { isRecord } from "../../../lang/values.shared.ts";
-import { getServiceTime } from "../../../palvix/tokens/serviceTime.ts";
 import { lenient } from "../lenientFields.ts";
 import type { NotifierDelivery } from "../notifierDelivery.ts";
 import type { NotifierLog } from "../notifierRequests.ts";
@@ -94,10 +93,7 @@ export class ChatNotifier {
   #claimMissed(room: RoomPreferences, since: number): boolean {
     const lastMessageAt = Date.parse(room.lastMessageAt ?? "");
     const isMissed =
-      room.unreadCount > 0 &&
-      lastMessageAt >= since &&
-      room.notificationMode === "all" &&
-      !isRoomMuted(room, getServiceTime());
+      room.unreadCount > 0 && lastMessageAt >= since && room.notificationMode === "all" && !isRoomMuted(room);
     return (
       isMissed && this.#handled.claim(room.lastMessageHash ?? `catch-up:${room.roomHash}:${lastMessageAt}`)
     );
@@ -132,16 +128,12 @@ export class ChatNotifier {
 
   #isAlertWanted({ roomHash, message }: UndecidedMessage): boolean {
     const { rooms, settingMode, settingKeywords } = this.#preferences;
-    const { accountUserHash: userHash } = this.#target;
-    const room = rooms.get(roomHash);
-    const now = getServiceTime();
     return decideMessengerNotification({
       message,
-      room,
+      room: rooms.get(roomHash),
       mode: settingMode,
       keywords: settingKeywords,
-      userHash,
-      now,
+      userHash: this.#target.accountUserHash,
     }).notify;
   }
 
