@@ -27,7 +27,7 @@ export function getSelectedServer(): Server | undefined {
   return reference ? findServerByReference(getState().servers, reference) : undefined;
 }
 
-function getActiveTabContents(server: Server): WebContents | undefined {
+export function getActiveTabContents(server: Server): WebContents | undefined {
   return getServerTabContents({ serverId: getServerId(server), tabId: getActiveTabId(server.tabs) });
 }
 

@@ -1,10 +1,9 @@
 import { t } from "../../i18n/translate.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { toLiteralMenuLabel } from "../../platform/menuLabels.ts";
+import { requestPageFocus } from "../../rootWindow/pageFocus.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import { findServerById, getServerId } from "../../servers/serverIdentity.shared.ts";
-import { getActiveTabId } from "../../servers/workspaceTabs.shared.ts";
-import { focusServerWebContentsView } from "../../serverView/views/activation.ts";
 import { selectRestorableWorkspaces } from "../../store/accounts/hiddenWorkspaces.shared.ts";
 import {
   MENU_BAR_ADD_NEW_SERVER_CLICKED,
@@ -13,8 +12,10 @@ import {
 } from "../../store/actions.shared.ts";
 import type { RootState } from "../../store/rootState.shared.ts";
 import { dispatch, getState } from "../../store/store.shared.ts";
+import { isActiveWorkspaceTabContents } from "../../workspaceContents/workspaceContents.ts";
 import {
   actionItem,
+  getUsableRootWindow,
   isMac,
   type MenuEntry,
   onlyIf,
@@ -22,9 +23,11 @@ import {
   SEPARATOR,
   withoutUncheckedRadioGroups,
 } from "./menuItems.ts";
-import { getSelectedServer } from "./pageCommands.ts";
+import { getActiveTabContents, getSelectedServer } from "./pageCommands.ts";
 
 const WORKSPACES_WITH_ACCELERATOR = 9;
+const FOCUS_RETRY_INTERVAL_MS = 25;
+const MAX_FOCUS_ATTEMPTS = 40;
 
 /** Everything that the menu shows of the store, as text, so that badge and tab changes compare equal. */
 export function selectWorkspacesMenuInputs(state: RootState): string {
@@ -111,7 +114,25 @@ function createHiddenWorkspaceItems(): MenuEntry[] {
 function showWorkspace(serverId: string): void {
   const server = findServerById(getState().servers, serverId);
   if (!server) return;
-  // The root page focuses a workspace that it shows anew.
   if (server !== getSelectedServer()) dispatch({ type: MENU_BAR_SELECT_SERVER_CLICKED, payload: serverId });
-  else focusServerWebContentsView({ serverId, tabId: getActiveTabId(server.tabs) });
+  else if (focusVisiblePage(serverId)) return;
+  focusServerWhenAvailable(serverId);
+}
+
+/** Returns false if the workspace's active tab is not on screen yet. */
+function focusVisiblePage(serverId: string): boolean {
+  const server = findServerById(getState().servers, serverId);
+  const page = server && getActiveTabContents(server);
+  if (!page || !isActiveWorkspaceTabContents(page)) return false;
+  requestPageFocus(page);
+  return true;
+}
+
+/** The root page mounts and activates the view some time after the selection changes. */
+function focusServerWhenAvailable(serverId: string, attemptsLeft = MAX_FOCUS_ATTEMPTS): void {
+  if (attemptsLeft === 0) return;
+  setTimeout(() => {
+    if (!getUsableRootWindow() || focusVisiblePage(serverId)) return;
+    focusServerWhenAvailable(serverId, attemptsLeft - 1);
+  }, FOCUS_RETRY_INTERVAL_MS);
 }
