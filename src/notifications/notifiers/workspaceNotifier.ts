@@ -77,8 +77,7 @@ export class WorkspaceNotifier {
     this.#center = new NotificationCenterNotifier(target, getToken, this.#delivery, () =>
       badges.decisionsChanged(target.serverId),
     );
-    const onUnplacedEvent = () => this.#readCallsAgain();
-    const callHooks = { onRingChange, onUnplacedEvent, canRingAudibly: isOwner, ringTone };
+    const callHooks = { onRingChange, canRingAudibly: isOwner, ringTone };
     this.calls = new CallNotifier(target, getToken, callHooks, log);
     this.#socket = new NotifierSocket(
       target,
@@ -171,17 +170,6 @@ export class WorkspaceNotifier {
     const retryMs = SNAPSHOT_RETRY_DELAYS_MS[attempt];
     if (retryMs === undefined) this.#hooks.onUnhealthy("call-snapshot-unavailable");
     else this.#snapshotRetry.arm(retryMs, () => void this.#confirmReady(epoch, attempt + 1));
-  }
-
-  /** Called for an event that does not fit what is known of the calls. */
-  #readCallsAgain(): void {
-    if (this.#isReady) {
-      this.#isReady = false;
-      void this.#confirmReady(this.#connectionEpoch);
-    } else {
-      // `#confirmReady` has not finished, and goes on if this read fails.
-      void this.calls.reconcile();
-    }
   }
 
   #handleDown(): void {

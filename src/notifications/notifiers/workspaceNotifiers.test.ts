@@ -221,28 +221,6 @@ test("leaves a workspace to its page for ten minutes if its calls cannot be read
   assert.equal(readServed().length, 1);
 });
 
-test("asks for a call that it cannot place, and leaves the workspace to its page if that fails", async (t) => {
-  const { workspace, readRing, readServed, advance } = await start(t);
-  const ringUnplaced = () => {
-    workspace.areCallsDown = true;
-    workspace.restartCalls();
-    workspace.ring();
-  };
-  workspace.ring();
-  ringUnplaced();
-  await advance(3000);
-  assert.equal(readRing(), "team0 call 1");
-  workspace.areCallsDown = false;
-  await advance(5000);
-  assert.equal(readRing(), "team0 call 2");
-
-  ringUnplaced();
-  await advance(21_000);
-  assert.equal(readServed().length, 1);
-  await advance(2000);
-  assert.deepEqual(readServed(), []);
-});
-
 test("summarises what was missed during a sleep in one notification", async (t) => {
   const { workspaces, advance, takeShown, readServed } = await start(t, 2);
   const [first, second] = workspaces as [(typeof workspaces)[0], (typeof workspaces)[0]];

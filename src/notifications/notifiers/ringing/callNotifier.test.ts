@@ -40,12 +40,11 @@ function startCalls(t: TestContext) {
   });
   const rings: (IncomingCallState | undefined)[] = [];
   const sound = { tones: 0, holds: 0, isAllowed: true };
-  const calls: CallNotifier = new CallNotifier(
+  const calls = new CallNotifier(
     TARGET,
     async () => createAdaToken(),
     {
       onRingChange: (ring) => void rings.push(ring),
-      onUnplacedEvent: () => void calls.reconcile(),
       canRingAudibly: () => sound.isAllowed,
       ringTone: {
         holdNotifierRingAudio() {

@@ -36,8 +36,6 @@ export type AcceptOutcome = "answered" | "ended" | "superseded" | "failed";
 
 export interface CallNotifierHooks {
   readonly onRingChange: (ring: IncomingCallState | undefined) => void;
-  /** Called for an event that cannot be combined with what is known. Call `reconcile` until it succeeds. */
-  readonly onUnplacedEvent: () => void;
   /** Call `refreshRinger` when the answer changes. */
   readonly canRingAudibly: () => boolean;
   readonly ringTone: RingerOptions["ringTone"];
@@ -167,7 +165,7 @@ export class CallNotifier {
 
     const identity = readIdentity(frame, frame.generation);
     if (this.#frameNeedsReconciliation(frame, identity)) {
-      this.#hooks.onUnplacedEvent();
+      void this.reconcile();
       return;
     }
     const { apply, reset } = this.#ordering.advance(frame);
