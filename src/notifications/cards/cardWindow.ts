@@ -1,11 +1,4 @@
-import {
-  BrowserWindow,
-  type Display,
-  Menu,
-  type MenuItemConstructorOptions,
-  nativeTheme,
-  powerMonitor,
-} from "electron";
+import { BrowserWindow, type Display, Menu, type MenuItemConstructorOptions, nativeTheme } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { chooseDisplay } from "../../rootWindow/floatingWindow/chooseDisplay.ts";
@@ -28,8 +21,6 @@ interface CardWindowOptions {
   readonly onAction: (cardId: string, action: NativeCardAction) => void;
   /** Returns the menu to open, if any. */
   readonly onMenuRequest: (cardId: string) => readonly MenuItemConstructorOptions[] | undefined;
-  /** Called when the machine wakes up. */
-  readonly onResume: () => void;
   readonly onFailure: () => void;
 }
 
@@ -38,7 +29,6 @@ export class CardWindow {
   readonly #options: CardWindowOptions;
   readonly #floating: FloatingWindow;
   readonly #theme = listenTo(nativeTheme);
-  readonly #power = listenTo(powerMonitor);
   #contentHeight = 0;
   #displayId: number | undefined;
   #openedMenu: { readonly cardId: string; readonly menu: Menu } | undefined;
@@ -64,7 +54,6 @@ export class CardWindow {
       else this.#place();
     });
     this.#theme.on("updated", () => this.update());
-    this.#power.on("resume", options.onResume);
   }
 
   /** Call after every change of the cards. */
@@ -77,7 +66,6 @@ export class CardWindow {
 
   destroy(): void {
     this.#theme.stop();
-    this.#power.stop();
     this.#closeMenu();
     this.#floating.destroy();
   }

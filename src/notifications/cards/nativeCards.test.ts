@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { BaseWindow, powerMonitor, screen } from "electron";
+import { BaseWindow, screen } from "electron";
 import { controls } from "../../../runtime/shell/controls.ts";
 import { freshModules } from "../../testing/freshModules.ts";
 import type { FakeWebContents } from "../../testing/testElectron.ts";
@@ -80,16 +80,6 @@ test("stacks the cards oldest first and reports one outcome for each", async (t)
   cards.closeAllNativeCards();
   tick(100);
   assert.deepEqual(outcomes.slice(2), ["overdue: dismiss", "shortcut: secondary"]);
-});
-
-test("dismisses the cards that expired while the machine slept", async (t) => {
-  const { show, outcomes } = await load(t);
-  show("call", { expiresAt: Date.now() + 45_000 });
-  show("notice");
-  // Moves the clock, but no timer.
-  t.mock.timers.setTime(3_600_000);
-  powerMonitor.emit("resume");
-  assert.deepEqual(outcomes, ["call: dismiss"]);
 });
 
 test("shows the window once the page knows its height, without leaving the work area", async (t) => {

@@ -96,13 +96,6 @@ class NativeCards {
     return expiresAt ? callAt(expiresAt, () => this.handleAction(id, "dismiss")) : undefined;
   }
 
-  /** Timers stand still while the machine sleeps, so a call could still seem to ring the next morning. */
-  #dismissExpired(): void {
-    for (const [id, { spec }] of this.#cards) {
-      if (spec.expiresAt && spec.expiresAt <= Date.now()) this.handleAction(id, "dismiss");
-    }
-  }
-
   #forget(id: string): void {
     clearTimeout(this.#cards.get(id)?.expiryTimer);
     this.#cards.delete(id);
@@ -122,7 +115,6 @@ class NativeCards {
       readState: () => this.#readState(),
       onAction: (id, action) => this.handleAction(id, action),
       onMenuRequest: (id) => this.#buildMenu(id),
-      onResume: () => this.#dismissExpired(),
       onFailure: () => this.#failAll(),
     });
   }

@@ -147,16 +147,6 @@ test("lets a call ring for as long as the service does, but no longer than five 
   assert.deepEqual(takeRings(), [callId(4), undefined]);
 });
 
-test("an invitation from before a sleep does not hide the next one", async (t) => {
-  const { receive, takeRings } = startCalls(t);
-  await receive("ring", {});
-  await receive("ring", {});
-  assert.deepEqual(takeRings(), ["invite"]);
-  t.mock.timers.setTime(Date.now() + 3_600_000);
-  await receive("ring", {});
-  assert.deepEqual(takeRings(), ["invite"]);
-});
-
 test("reads the service's state instead of an event that it cannot place", async (t) => {
   const { ring, receive, service, takeAnswers, takeRings, calls } = startCalls(t);
   const active = [["call/active?call_identity=1", undefined]];

@@ -271,9 +271,7 @@ export class CallNotifier {
 
   #startRing(frame: CallFrame, meetingHash: string, identity: CallIdentity | undefined): void {
     const ring = this.#ring;
-    // After a sleep, the last ring may be over although its timer has not fired.
-    const isRinging = ring && ring.expires_at > Date.now();
-    if (isRinging && !this.#isLaterCall(identity, ring)) return;
+    if (ring && !this.#isLaterCall(identity, ring)) return;
     this.#setRing({
       meeting_hash: meetingHash,
       ...identity,
