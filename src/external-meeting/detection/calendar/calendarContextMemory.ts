@@ -14,7 +14,8 @@ const FRESH_EVENTS_MS = MS_PER_MINUTE;
 
 const getWindowEnd = ({ startMs, endMs }: CalendarOccurrence) => endMs ?? startMs + START_GRACE_MS;
 
-export function isWithinFireWindow(event: CalendarOccurrence, now: number): boolean {
+export function isWithinFireWindow(event: CalendarOccurrence): boolean {
+  const now = Date.now();
   return now >= event.startMs - LEAD_MS && now <= getWindowEnd(event);
 }
 
@@ -33,22 +34,22 @@ export class CalendarContextMemory {
     return this.#fetchedAtMs > 0;
   }
 
-  isFresh(now: number): boolean {
-    return now - this.#fetchedAtMs < FRESH_EVENTS_MS;
+  get isFresh(): boolean {
+    return Date.now() - this.#fetchedAtMs < FRESH_EVENTS_MS;
   }
 
-  setEvents(events: readonly CalendarOccurrence[], now: number): void {
+  setEvents(events: readonly CalendarOccurrence[], fetchedAtMs = Date.now()): void {
     this.#events = events;
-    this.#fetchedAtMs = now;
+    this.#fetchedAtMs = fetchedAtMs;
   }
 
   /** Forgets events that may have changed since they were read. */
-  dropStaleEvents(now: number): void {
-    if (!this.isFresh(now)) this.setEvents([], 0);
+  dropStaleEvents(): void {
+    if (!this.isFresh) this.setEvents([], 0);
   }
 
-  markNotified(id: string, now: number): void {
-    if (id) this.#notifiedAt.set(id, now);
+  markNotified(id: string): void {
+    if (id) this.#notifiedAt.set(id, Date.now());
   }
 
   forget(id: string): void {
@@ -56,7 +57,8 @@ export class CalendarContextMemory {
   }
 
   /** Treats the meetings that start now as answered for a while. */
-  answerCurrent(now: number): void {
+  answerCurrent(): void {
+    const now = Date.now();
     const answeredThroughStartMs = Math.max(this.#answered.answeredThroughStartMs, now + LEAD_MS);
     this.#answered = { answeredThroughStartMs, answeredThroughExpiresAtMs: now + ANSWERED_WINDOW_TTL_MS };
   }
@@ -65,15 +67,16 @@ export class CalendarContextMemory {
    * Treats the meetings that a take may have transcribed as notified. A meeting that began later during the take
    * is probably the user's next one.
    */
-  markTranscribed(takeStartedAt: number, now: number): void {
-    const latestStart = Math.min(now, takeStartedAt + EARLY_JOIN_MS);
+  markTranscribed(takeStartedAt: number): void {
+    const latestStart = Math.min(Date.now(), takeStartedAt + EARLY_JOIN_MS);
     for (const { id, startMs } of this.#events) {
-      if (startMs <= latestStart) this.markNotified(id, now);
+      if (startMs <= latestStart) this.markNotified(id);
     }
   }
 
   /** Meetings that may still be reported, earliest first. */
-  #getPending(now: number): CalendarOccurrence[] {
+  #getPending(): CalendarOccurrence[] {
+    const now = Date.now();
     const { answeredThroughStartMs, answeredThroughExpiresAtMs } = this.#answered;
     const isAnswered = ({ startMs }: CalendarOccurrence) =>
       now < answeredThroughExpiresAtMs && startMs <= answeredThroughStartMs;
@@ -82,19 +85,18 @@ export class CalendarContextMemory {
       .sort((left, right) => left.startMs - right.startMs);
   }
 
-  findDue(now: number): CalendarOccurrence | undefined {
-    return this.#getPending(now).find((event) => isWithinFireWindow(event, now));
+  findDue(): CalendarOccurrence | undefined {
+    return this.#getPending().find(isWithinFireWindow);
   }
 
   /** Returns the start of the next meeting that may be reported. */
-  getNextStart(now: number): number | undefined {
-    return this.#getPending(now)[0]?.startMs;
+  getNextStart(): number | undefined {
+    return this.#getPending()[0]?.startMs;
   }
 
-  prune(now: number): void {
-    const current = new Set(
-      this.#events.filter((event) => isWithinFireWindow(event, now)).map(({ id }) => id),
-    );
+  prune(): void {
+    const now = Date.now();
+    const current = new Set(this.#events.filter(isWithinFireWindow).map(({ id }) => id));
     for (const [id, notifiedAt] of this.#notifiedAt) {
       if (now - notifiedAt > NOTIFIED_RETENTION_MS && !current.has(id)) this.#notifiedAt.delete(id);
     }

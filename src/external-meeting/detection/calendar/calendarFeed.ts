@@ -2,7 +2,6 @@ import { session } from "electron";
 import { MS_PER_HOUR, MS_PER_MINUTE, withPromiseTimeout } from "../../../lang/time.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 import { getExternalMeetingWorkspaceApiOrigin } from "../../../palvix/api/workspaceApiOrigin.shared.ts";
-import { getServiceTime } from "../../../palvix/tokens/serviceTime.ts";
 import { isCalendarReminderLinkOnlyAtom } from "../../../state/settings/externalMeetingSettings.shared.ts";
 import { desktopStore } from "../../../store/store.shared.ts";
 import { fetchFreshAccountToken } from "../../api/accountToken.ts";
@@ -32,7 +31,7 @@ export function createCalendarFeed() {
       rejectedCalendarAccessToken,
     );
     if (!isWorkspaceIdentityCurrent(identity)) return [];
-    const now = getServiceTime();
+    const now = Date.now();
     const query = new URLSearchParams({
       start: new Date(now - CALENDAR_LOOKBACK_MS).toISOString(),
       end: new Date(now + CALENDAR_LOOKAHEAD_MS).toISOString(),

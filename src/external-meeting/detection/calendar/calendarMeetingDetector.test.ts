@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { mock, type TestContext, test } from "node:test";
 import { setImmediate as settle } from "node:timers/promises";
-import { freshModules } from "../../../testing/freshModules.ts";
 import type { CalendarOccurrence } from "../detectedMeeting.ts";
 import { parseUpcomingCalendarEvents } from "./calendarFeed.ts";
 import { deriveMeetingPlatform, toEpochMs } from "./calendarItems.ts";
@@ -21,12 +20,12 @@ const createEvent = (id: string, minute: number, fields: Partial<CalendarOccurre
 });
 
 /** Starts at 9:30. Times are in minutes from 10:00. */
-function createDetector(t: TestContext, Detector = CalendarMeetingDetector) {
+function createDetector(t: TestContext) {
   const { timers } = t.mock;
   timers.enable({ apis: ["setTimeout", "Date"], now: TEN - 30 * MINUTE });
   const state = { events: [] as CalendarOccurrence[], isUnattended: false, isBroken: false, fetches: 0 };
   const reported: string[] = [];
-  const detector = new Detector({
+  const detector = new CalendarMeetingDetector({
     async fetchUpcomingEvents() {
       state.fetches += 1;
       if (state.isBroken) throw new Error("broken");
@@ -73,23 +72,6 @@ test("reports each meeting once, from a minute before its start", async (t) => {
   detector.pollNow();
   await settle();
   assert.deepEqual(takeReports(), ["a at 56"]);
-  detector.stop();
-});
-
-test("goes by the service's time if the local clock is fast", async (t) => {
-  const load = freshModules(import.meta.url, { only: /calendarMeetingDetector|serviceTime/ });
-  const { CalendarMeetingDetector: Detector } = await load<typeof import("./calendarMeetingDetector.ts")>(
-    "./calendarMeetingDetector.ts",
-  );
-  const { synchronizeServiceTime } = await load<typeof import("../../../palvix/tokens/serviceTime.ts")>(
-    "../../../palvix/tokens/serviceTime.ts",
-  );
-  const { detector, state, start, waitUntil, takeReports } = createDetector(t, Detector);
-  synchronizeServiceTime(new Date(Date.now() - 180 * MINUTE).toUTCString());
-  state.events = [createEvent("a", -180), createEvent("b", 0)];
-  await start();
-  await waitUntil(10);
-  assert.deepEqual(takeReports(), ["a at -1"]);
   detector.stop();
 });
 

@@ -1,6 +1,5 @@
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger, errorLogFields } from "../../../logging/logger.shared.ts";
-import { getServiceTime } from "../../../palvix/tokens/serviceTime.ts";
 import type { CalendarOccurrence } from "../detectedMeeting.ts";
 import { CalendarContextMemory, isWithinFireWindow, LEAD_MS } from "./calendarContextMemory.ts";
 
@@ -25,10 +24,7 @@ interface Run {
   isPollInFlight: boolean;
 }
 
-/**
- * Reports each meeting of the workspace's calendar once, when it is about to start by the service's time. The local
- * clock may be hours off.
- */
+/** Reports each meeting of the workspace's calendar once, when it is about to start. */
 export class CalendarMeetingDetector {
   readonly #options: CalendarMeetingDetectorOptions;
   /** By workspace, the least recently used first. Kept while the detector is stopped. */
@@ -78,24 +74,23 @@ export class CalendarMeetingDetector {
     }
     this.#contextKey = workspaceKey;
     this.#memory = this.#answersByContext.get(workspaceKey) ?? new CalendarContextMemory();
-    this.#memory.dropStaleEvents(getServiceTime());
+    this.#memory.dropStaleEvents();
     this.#suppressUntil = 0;
     this.#consecutiveFailureCount = 0;
   }
 
   /** Treats the meetings that start now as answered. */
   consumeCurrentFireWindow(): void {
-    this.#memory.answerCurrent(getServiceTime());
+    this.#memory.answerCurrent();
   }
 
   markEventNotified(eventId: string): void {
-    this.#memory.markNotified(eventId, getServiceTime());
+    this.#memory.markNotified(eventId);
   }
 
-  /** Call when a take has ended, so that its meeting is not reported. `takeStartedAt` is in local time. */
+  /** Call when a take has ended, so that its meeting is not reported. */
   markTranscribed(takeStartedAt: number): void {
-    const now = getServiceTime();
-    this.#memory.markTranscribed(now - (Date.now() - takeStartedAt), now);
+    this.#memory.markTranscribed(takeStartedAt);
   }
 
   /** Lets a meeting be reported again. */
@@ -120,9 +115,8 @@ export class CalendarMeetingDetector {
   }
 
   #getCurrentEvents(platforms: ReadonlySet<string>): CalendarOccurrence[] {
-    const now = getServiceTime();
     return this.#memory.events.filter(
-      (event) => platforms.has(event.platform ?? "") && isWithinFireWindow(event, now),
+      (event) => platforms.has(event.platform ?? "") && isWithinFireWindow(event),
     );
   }
 
@@ -135,7 +129,7 @@ export class CalendarMeetingDetector {
       if (this.#run !== run) return;
       delay = this.#getNextDelay();
       if (due && !this.#isSuppressed()) {
-        this.#memory.markNotified(due.id, getServiceTime());
+        this.#memory.markNotified(due.id);
         delay = this.#getNextDelay();
         logger.debug("Calendar event starting — notifying");
         run.onStarting(due);
@@ -154,23 +148,23 @@ export class CalendarMeetingDetector {
   }
 
   async #findDueEvent(run: Run, allowsRecentList: boolean): Promise<CalendarOccurrence | undefined> {
-    const isFreshEnough = allowsRecentList && this.#memory.isFresh(getServiceTime());
+    const isFreshEnough = allowsRecentList && this.#memory.isFresh;
     const canReuse = this.#memory.hasEvents && (isFreshEnough || this.#options.isUnattended());
     if (!canReuse) await this.#fetchEvents(run);
     if (this.#run !== run) return undefined;
     this.#consecutiveFailureCount = 0;
-    this.#memory.prune(getServiceTime());
-    const due = this.#memory.findDue(getServiceTime());
-    if (!due || this.#memory.isFresh(getServiceTime())) return due;
+    this.#memory.prune();
+    const due = this.#memory.findDue();
+    if (!due || this.#memory.isFresh) return due;
     // The meeting may have been moved or cancelled since the calendar was read.
     await this.#fetchEvents(run);
-    return this.#memory.findDue(getServiceTime());
+    return this.#memory.findDue();
   }
 
   async #fetchEvents(run: Run): Promise<void> {
     const events = await this.#options.fetchUpcomingEvents();
     // After a change of workspace, the events belong to another memory.
-    if (this.#run === run && !this.#isSuppressed()) this.#memory.setEvents(events, getServiceTime());
+    if (this.#run === run && !this.#isSuppressed()) this.#memory.setEvents(events);
   }
 
   #isSuppressed(): boolean {
@@ -181,10 +175,9 @@ export class CalendarMeetingDetector {
     if (this.#isSuppressed()) {
       return Math.min(IDLE_POLL_INTERVAL_MS, Math.max(1000, this.#suppressUntil - Date.now()));
     }
-    const now = getServiceTime();
-    const nextStart = this.#memory.getNextStart(now) ?? Number.POSITIVE_INFINITY;
-    const delay = Math.min(IDLE_POLL_INTERVAL_MS, nextStart - LEAD_MS - now);
-    const longest = this.#memory.isFresh(now) ? IDLE_POLL_INTERVAL_MS : UNATTENDED_TICK_MS;
+    const nextStart = this.#memory.getNextStart() ?? Number.POSITIVE_INFINITY;
+    const delay = Math.min(IDLE_POLL_INTERVAL_MS, nextStart - LEAD_MS - Date.now());
+    const longest = this.#memory.isFresh ? IDLE_POLL_INTERVAL_MS : UNATTENDED_TICK_MS;
     return Math.min(longest, Math.max(NEAR_EVENT_POLL_INTERVAL_MS, delay));
   }
 }
