@@ -58,17 +58,6 @@ test("a sign-in popup replaces the page's other popup, passes as a browser and m
   assert.doesNotMatch(await popup.evaluate("navigator.userAgent"), /Zorbel|Electron/i);
 });
 
-test("Ctrl+Plus zooms only the popup, and Ctrl+W closes it", async () => {
-  await click("open-popup");
-  await waitForShownPopup("A popup of the workspace");
-  const popup = await application.page(POPUP_PATH);
-  await application.press("Control+=");
-  await popup.waitFor("devicePixelRatio > 1");
-  assert.equal(await page.evaluate("devicePixelRatio"), 1);
-  await application.press("Control+w");
-  await waitForPopups(0);
-});
-
 test("a popup closes when its opener loads another document", async () => {
   await page.evaluate("location.reload()");
   await waitForPopups(0);

@@ -7,8 +7,6 @@ import { getBrowserLikeUserAgent } from "../../palvix/signIn/presenters/browserL
 import { trackWindowPresence } from "../../platform/windowPresence.ts";
 import { placeWindow, showInPlace } from "../../rootWindow/placeWindow.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
-import { readShortcut } from "../../serverView/input/shortcutKeys.ts";
-import { zoomPage } from "../../serverView/input/zoom.ts";
 import { buildDisruptionPrompt, confirmDisruptionPrompt } from "../../workspaceContents/disruptionPrompts.ts";
 import { getDocumentUrl, onDocumentGone } from "../../workspaceContents/documentLifetimes.ts";
 import { keepPage } from "../../workspaceContents/keptPages.ts";
@@ -93,7 +91,6 @@ export function setUpIsolatedPopupWindow(
   placeWindow(window, { x, y, width, height });
   preventUnsafePopupNavigation(window.webContents);
   askIfPageRefusesToClose(window);
-  installPopupShortcuts(window);
   // `userAgentFallback` covers what the popup loads by itself, but not a `loadURL`.
   if (isOAuth) window.webContents.setUserAgent(getBrowserLikeUserAgent());
   window.once("ready-to-show", () => {
@@ -146,19 +143,6 @@ function askIfPageRefusesToClose(window: BrowserWindow): void {
     isClosing = false;
     const prompt = buildDisruptionPrompt("close-tab", undefined, "unsavedWork")!;
     if ((await confirmDisruptionPrompt(prompt, window)) && !window.isDestroyed()) window.destroy();
-  });
-}
-
-/** On Windows and Linux, a popup has no menu whose accelerators would do this. */
-function installPopupShortcuts(popup: BrowserWindow): void {
-  if (process.platform === "darwin") return;
-  const contents = popup.webContents;
-  contents.on("before-input-event", (event, input) => {
-    const shortcut = readShortcut(input);
-    if (shortcut?.action === "zoom") zoomPage(contents, shortcut.change);
-    else if (shortcut?.action === "closeTab") popup.close();
-    else return;
-    event.preventDefault();
   });
 }
 
