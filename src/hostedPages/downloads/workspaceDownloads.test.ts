@@ -54,12 +54,7 @@ function setUp(t: TestContext) {
   const show = t.mock.method(Notification.prototype, "show", () => {}).mock;
   const readNotifications = () => show.calls.map((call) => call.this as Notification);
   const progress: number[] = [];
-  const window = Object.assign(new EventEmitter(), {
-    isDestroyed: () => false,
-    isVisible: () => true,
-    isMinimized: () => false,
-    setProgressBar: (value: number) => progress.push(value),
-  });
+  const window = { isDestroyed: () => false, setProgressBar: (value: number) => progress.push(value) };
   const session = Object.assign(new EventEmitter(), { downloadURL: t.mock.fn((_url: string) => {}) });
   const { installWorkspaceDownloadHandling, ...downloads } = createWorkspaceDownloads();
   const { getDownloadMenuItems } = downloads;
@@ -77,7 +72,6 @@ function setUp(t: TestContext) {
 
   return {
     folder,
-    window,
     progress,
     start,
     show,
@@ -134,20 +128,6 @@ test("a queued download starts again from its first URL, and offers the same nam
   );
 });
 
-test("on macOS, downloads wait while the window is closed, and ask once it is shown again", async (t) => {
-  t.mock.property(process, "platform", "darwin");
-  const { window, start, readRestarted } = setUp(t);
-  const running = start("a").update({ path: "/a" });
-  const isVisible = t.mock.method(window, "isVisible", () => false);
-  assert.deepEqual([start("b").isPrevented, start("notes.txt", "blob:https").isPrevented], [true, false]);
-  running.update({ received: 5 });
-  assert.deepEqual(readRestarted(), []);
-  isVisible.mock.restore();
-  window.emit("show");
-  await nextTurn();
-  assert.deepEqual([readRestarted(), start("b").isPrevented], [["b"], false]);
-});
-
 test("a download counts as being saved from the choice of its location until it ends", (t) => {
   const { start, isSavingDownload } = setUp(t);
   for (const end of ["completed", "cancelled", "interrupted"]) {
@@ -175,22 +155,6 @@ test("a shutdown cancels the running downloads without a notice, and starts no o
     ["cancelled", "cancelled", "cancelled", true, true],
   );
   assert.deepEqual([readRestarted(), readNotices()], [[], []]);
-});
-
-test("the queue waits for a restarted download's response, but not for ever", (t) => {
-  t.mock.timers.enable({ apis: ["setTimeout"] });
-  const { start, readRestarted } = setUp(t);
-  const [first] = ["a", "b", "c"].map((name) => start(name));
-  first!.update({ path: "/a" }).update({ received: 5 }).finish("completed");
-  assert.deepEqual(readRestarted(), ["b"]);
-  t.mock.timers.tick(10_000);
-  assert.deepEqual(readRestarted(), ["b", "c"]);
-});
-
-test("the 101st waiting download fails with a notice", (t) => {
-  const { start, readNotices } = setUp(t);
-  for (let index = 0; index <= 101; index += 1) start(`${index}.pdf`);
-  assert.deepEqual(readNotices(), ["Download failed: 101.pdf"]);
 });
 
 test("during a save dialog, a blob is saved under a free name unless it is executable", (t) => {

@@ -13,7 +13,6 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { isHttpUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog } from "../../logging/scrubbing.shared.ts";
-import { isWindowHidden } from "../../platform/windowPresence.ts";
 import { replaceDownloadedLoad } from "../../serverView/views/loading/downloadedLoad.ts";
 import { requestDownload } from "../../workspaceContents/requestDownload.ts";
 import { closeDownloadedPopup } from "../popups/isolatedPopups.ts";
@@ -24,10 +23,6 @@ import { updateNativeProgress } from "./downloadProgress.ts";
 import { resumeWhenInterrupted } from "./interruptedDownload.ts";
 
 const logger = createLogger("serverView/downloads");
-
-const MAX_QUEUED_DOWNLOADS = 100;
-/** How long a restarted download's server may take to respond before the queue moves on without it. */
-const RESTART_RESPONSE_TIMEOUT_MS = 10_000;
 
 interface QueuedDownload {
   readonly session: Session;
@@ -57,11 +52,6 @@ function isAwaitingSaveLocation(item: DownloadItem): boolean {
   return item.getState() === "progressing" && item.getSavePath() === "";
 }
 
-/** macOS attaches the dialog to the window, so the user would not see it after closing the window. */
-function wouldHideDialog(window: BrowserWindow): boolean {
-  return process.platform === "darwin" && !window.isDestroyed() && isWindowHidden(window);
-}
-
 function notify(...args: Parameters<typeof showDownloadResult>): void {
   try {
     showDownloadResult(...args);
@@ -79,17 +69,14 @@ export function createWorkspaceDownloads() {
   /** Cancelled because no save dialog could be opened, and waiting to be requested again. */
   const queuedDownloads: QueuedDownload[] = [];
   const recentDownloads = new RecentDownloads();
-  /** Set from `downloadURL` until its 'will-download', so that the next download cannot overtake it. */
-  let restartTimer: NodeJS.Timeout | undefined;
   let isShuttingDown = false;
   /** The names of restarted downloads, by URL. A new request loses the one from a link's `download` attribute. */
   const restartedNames = new Map<string, string>();
   /** The folder that the user chose last. Electron offers it by itself unless a `defaultPath` is set. */
   let saveFolder: string | undefined;
 
-  function canOpenSaveDialog(): boolean {
-    if (rootWindow && wouldHideDialog(rootWindow)) return false;
-    return !activeDownloads.keys().some(isAwaitingSaveLocation);
+  function isSaveDialogOpen(): boolean {
+    return activeDownloads.keys().some(isAwaitingSaveLocation);
   }
 
   function showProgress(): void {
@@ -97,11 +84,10 @@ export function createWorkspaceDownloads() {
   }
 
   function admit(event: Event, item: DownloadItem, download: QueuedDownload, popup: DownloadedPopup): void {
-    stopAwaitingRestart();
     const fileName = restartedNames.get(download.url) ?? download.fileName;
     restartedNames.delete(download.url);
     // A hidden popup's dialog would be as hidden, so the download is requested again without the popup.
-    const canAsk = !popup && canOpenSaveDialog();
+    const canAsk = !popup && !isSaveDialogOpen();
     const isRepeatable = isHttpUrl(download.url) && !popup?.isPosted;
     const outcome = canAsk ? "admitted" : divertFromSaveDialog(item, { ...download, fileName }, isRepeatable);
     if (outcome === "refused") notify(fileName, "interrupted");
@@ -128,10 +114,6 @@ export function createWorkspaceDownloads() {
     isRepeatable: boolean,
   ): "admitted" | "queued" | "refused" {
     if (isRepeatable) {
-      if (queuedDownloads.length >= MAX_QUEUED_DOWNLOADS) {
-        logger.warn("Refused a download because too many are waiting for a save sheet");
-        return "refused";
-      }
       queuedDownloads.push(download);
       return "queued";
     }
@@ -186,21 +168,12 @@ export function createWorkspaceDownloads() {
     });
   }
 
-  function stopAwaitingRestart(): void {
-    clearTimeout(restartTimer);
-    restartTimer = undefined;
-  }
-
   function startNextQueuedDownload(): void {
-    if (restartTimer || !canOpenSaveDialog()) return;
+    if (isSaveDialogOpen()) return;
     for (let next = queuedDownloads.shift(); next; next = queuedDownloads.shift()) {
       try {
         requestDownload(next.session, next.url);
         restartedNames.set(next.url, next.fileName);
-        restartTimer = setTimeout(() => {
-          stopAwaitingRestart();
-          startNextQueuedDownload();
-        }, RESTART_RESPONSE_TIMEOUT_MS).unref();
         return;
       } catch (error) {
         logger.warn("Could not restart a queued download", sanitizeErrorForLog(error));
@@ -212,11 +185,7 @@ export function createWorkspaceDownloads() {
   return {
     /** Safe to call for every view. */
     installWorkspaceDownloadHandling(session: Session, window: BrowserWindow): void {
-      if (rootWindow !== window) {
-        rootWindow = window;
-        // Deferred: `app.isHidden()` may still be true when a hidden application is shown again.
-        window.on("show", () => setImmediate(startNextQueuedDownload));
-      }
+      rootWindow = window;
       if (sessions.has(session)) return;
       sessions.add(session);
       session.on("will-download", (event, item, page, frame) => {
