@@ -53,7 +53,7 @@ test("syncs once for each token, and once more when a workspace loses its sessio
   assert.equal(sync.times.length, 3);
 });
 
-test("backs off up to a minute, also across tokens and offline, and starts over when the network returns", async (t) => {
+test("backs off up to a minute, also across tokens, and starts over when the network returns", async (t) => {
   const { main, sync, signInWith, waitSeconds } = setUp(t);
   sync.isSuccessful = false;
   await signInWith("first");
@@ -67,7 +67,7 @@ test("backs off up to a minute, also across tokens and offline, and starts over 
   await waitSeconds(124);
   main.setOnline(true);
   await waitSeconds(5);
-  assert.deepEqual(sync.times, [236, 296, 300, 305]);
+  assert.deepEqual(sync.times, [300, 305]);
 });
 
 test("without an access token, the session stays if the main process may hold a credential", async (t) => {

@@ -15,8 +15,7 @@ export interface RetryState {
 
 /**
  * Calls `attempt` now and, with back-off, until it resolves to true. Also makes an attempt on every 'online'
- * event until stopped, even after a success. While offline, still makes one a minute, because with some VPNs
- * `navigator.onLine` stays false.
+ * event until stopped, even after a success. Makes none while offline.
  */
 export function startWorkspaceSyncLoop(
   attempt: () => Promise<boolean>,
@@ -29,7 +28,7 @@ export function startWorkspaceSyncLoop(
 
   async function run(): Promise<void> {
     clearTimeout(timer);
-    if (isRunning) return;
+    if (isRunning || !navigator.onLine) return;
     isRunning = true;
     const hasSucceeded = await attempt().catch((error) =>
       logger.warn("Workspace sync attempt failed:", error),
@@ -40,8 +39,7 @@ export function startWorkspaceSyncLoop(
       retry.retryAttempt = 0;
       onSuccess();
     } else {
-      const backoff = Math.min(RETRY_BASE_MS * 2 ** retry.retryAttempt, MAX_RETRY_MS);
-      timer = setTimeout(run, navigator.onLine ? backoff : MAX_RETRY_MS);
+      timer = setTimeout(run, Math.min(RETRY_BASE_MS * 2 ** retry.retryAttempt, MAX_RETRY_MS));
       retry.retryAttempt += 1;
     }
   }
@@ -50,8 +48,7 @@ export function startWorkspaceSyncLoop(
     retry.retryAttempt = 0;
     void run();
   });
-  if (navigator.onLine) void run();
-  else timer = setTimeout(run, MAX_RETRY_MS);
+  void run();
   return () => {
     isStopped = true;
     stopListening();
