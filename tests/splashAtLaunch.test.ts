@@ -16,7 +16,8 @@ const firstWorkspace = { host: new URL(WORKSPACE_SERVERS[0]!.url).hostname };
 /** Extends the splash's timeout to ten minutes, so that the timeout is never the reason it closes. */
 async function startWith(servers: typeof WORKSPACE_SERVERS): Promise<Application> {
   const profile = await createSignedInProfile(service, servers);
-  return startApplication({ ...profile, delays: [`${LAUNCH_SPLASH_MAX_MS}:600000`] });
+  const delays = [`${LAUNCH_SPLASH_MAX_MS}:600000`];
+  return startApplication({ ...profile, delays, animatesSplash: true });
 }
 
 async function waitForSplashCloseReason(application: Application): Promise<string | undefined> {

@@ -38,6 +38,8 @@ export interface StartOptions {
   readonly microphone?: string;
   /** Code that runs in every document before its own scripts. */
   readonly pageScript?: string;
+  /** Animates the launch splash. Otherwise it stands still, as for a user who prefers reduced motion. */
+  readonly animatesSplash?: boolean;
   /** Runs this application instead of the build in dist/. */
   readonly appPath?: string;
 }
@@ -46,6 +48,11 @@ export interface StartOptions {
 export type PageMatch = string | RegExp | Partial<PageDescription> | ((page: PageDescription) => boolean);
 
 const START_WITHIN_MS = 20_000;
+
+/** The animation would lengthen every start by half a second, and slow down the other tests. */
+const STILL_SPLASH = /* js */ `
+  if (location.pathname.endsWith("/launch-splash.html")) globalThis.matchMedia = () => ({ matches: true });
+`;
 
 const builtApplication = fileURLToPath(new URL("../../dist", import.meta.url));
 
@@ -72,12 +79,14 @@ function readSettings(options: StartOptions, appData: string): RunSettings {
     environment,
     fixtures,
     delays,
+    animatesSplash,
+    pageScript = "",
     ...settings
   } = options;
   const given = typeof platform === "string" ? { name: platform } : platform;
   return {
     ...settings,
-    pageScript: `${options.pageScript ?? ""};${HOLD_BACKGROUND_HOMES}`,
+    pageScript: `${pageScript};${HOLD_BACKGROUND_HOMES};${animatesSplash ? "" : STILL_SPLASH}`,
     appPath,
     appData,
     platform: { ...createPlatformProfile(given.name ?? "linux"), ...given },

@@ -52,6 +52,8 @@ const SWITCHES = [
   "--disable-software-rasterizer",
   "--in-process-gpu",
   "--enable-features=NetworkServiceInProcess2",
+  // Chromium animates its own tab strip and toolbar, which nobody sees. Pages are not affected.
+  "--animation-duration-scale=0",
   // Two microphones that beep, unless `RuntimeSettings.microphone` names a file, and two cameras that show a
   // test pattern, in place of the machine's own.
   "--use-fake-device-for-media-stream=device-count=2",
