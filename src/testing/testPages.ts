@@ -67,7 +67,7 @@ export class TestPage extends EventEmitter {
   work: keyof typeof CONSENT_LISTENERS = "saved";
   /** False until the user has clicked or typed in the page. */
   isUsed = true;
-  readonly document = { readyState: "complete", contentType: "text/html" };
+  readonly document = { contentType: "text/html" };
   hasCrashed = false;
   #isDestroyed = false;
   readonly #stopTracking = attachWorkspaceMediaTracking(this.contents);
@@ -134,15 +134,7 @@ export class TestPage extends EventEmitter {
     const navigator = { userActivation: { hasBeenActive: this.isUsed } };
     const { document } = this;
     const location = new URL(this.url);
-    return runInNewContext(code, {
-      window,
-      CustomEvent,
-      navigator,
-      document,
-      location,
-      performance,
-      setTimeout,
-    });
+    return runInNewContext(code, { window, CustomEvent, navigator, document, location });
   }
 
   show(): this {
