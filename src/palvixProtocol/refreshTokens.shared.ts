@@ -74,21 +74,13 @@ export function isWorkspaceNativeRefreshTokenStructurallyUsable(
   return getUsableExpiryMs(refreshToken, userHash, "native_bearer") !== null;
 }
 
-export function isWorkspaceNativeRefreshTokenUsable(
-  refreshToken: string,
-  userHash: string,
-  nowMs = Date.now(),
-): boolean {
-  return Number.isFinite(nowMs) && (getUsableExpiryMs(refreshToken, userHash, "native_bearer") ?? 0) > nowMs;
-}
+const createUsableCheck =
+  (delivery: RefreshDelivery) =>
+  (refreshToken: string, userHash: string, nowMs = Date.now()): boolean =>
+    Number.isFinite(nowMs) && (getUsableExpiryMs(refreshToken, userHash, delivery) ?? 0) > nowMs;
 
-export function isWorkspaceBrowserRefreshTokenUsable(
-  refreshToken: string,
-  userHash: string,
-  nowMs = Date.now(),
-): boolean {
-  return Number.isFinite(nowMs) && (getUsableExpiryMs(refreshToken, userHash, "browser_cookie") ?? 0) > nowMs;
-}
+export const isWorkspaceNativeRefreshTokenUsable = createUsableCheck("native_bearer");
+export const isWorkspaceBrowserRefreshTokenUsable = createUsableCheck("browser_cookie");
 
 type JtiOrder = (left: string, right: string) => number;
 

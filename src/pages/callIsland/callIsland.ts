@@ -7,6 +7,7 @@ import {
 } from "../../calls/island/islandProtocol.shared.ts";
 import { screenSharing } from "../../i18n/en/screenSharing.shared.ts";
 import { formatClockDuration } from "../../lang/clockDuration.shared.ts";
+import { find, setText } from "../kit/elements.ts";
 import { DeviceButton } from "./deviceButton.ts";
 import type { ReportedDevice } from "./deviceToggle.ts";
 import { drawCrossedOut, drawIcon } from "./icons.ts";
@@ -28,7 +29,6 @@ const texts = screenSharing.callIsland;
 const CLOCK_MS = 1000;
 
 const island = document.querySelector<HTMLElement>("#island")!;
-const find = <Found extends HTMLElement = HTMLElement>(id: string) => island.querySelector<Found>(`#${id}`)!;
 const phases = new Phases(island);
 let state: CallIslandState | undefined;
 let shownSpeakers: string | undefined;
@@ -63,10 +63,6 @@ const camera = new DeviceButton(find<HTMLButtonElement>("camera"), {
   read: () => state && readCamera(state.call),
   render,
 });
-
-function setText(element: HTMLElement, text: string): void {
-  if (element.textContent !== text) element.textContent = text;
-}
 
 function showTime(): void {
   if (!state) return;

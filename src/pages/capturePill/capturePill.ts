@@ -1,6 +1,7 @@
 import { screenSharing } from "../../i18n/en/screenSharing.shared.ts";
 import type { CapturePillApi, CapturePillState } from "../../screenSharing/pill/capturePillState.shared.ts";
 import { drawLineIcon } from "../kit/drawShape.ts";
+import { find, setText } from "../kit/elements.ts";
 import { describeRow, describeTimer, getChipDot, isCapturing, isTimerRunning } from "./pillView.ts";
 import "../kit/theme.css";
 import "./capturePill.css";
@@ -17,8 +18,6 @@ const STATE_REQUEST_DELAY_MS = 2500;
 const COLLAPSE = "m6 8 4 4 4-4";
 const EXPAND = "m6 12 4-4 4 4";
 
-const find = <Found extends HTMLElement = HTMLElement>(id: string) =>
-  document.querySelector<Found>(`#${id}`)!;
 const pill = document.querySelector("main")!;
 const [dot, label, timer] = [find("dot"), find("label"), find("timer")];
 const middleButton = find<HTMLButtonElement>("middle");
@@ -30,11 +29,6 @@ let state: CapturePillState | undefined;
 let clipSince = 0;
 let ticker: ReturnType<typeof setInterval> | undefined;
 let stateRequest: ReturnType<typeof setTimeout> | undefined;
-
-/** Changes text only when needed, because assistive technology announces every change of a live region. */
-function setText(element: HTMLElement, text: string): void {
-  if (element.textContent !== text) element.textContent = text;
-}
 
 function setTitle(element: HTMLElement, title: string): void {
   element.title = title;

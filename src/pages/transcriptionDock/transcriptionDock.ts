@@ -4,6 +4,7 @@ import { formatClockDuration } from "../../lang/clockDuration.shared.ts";
 import { MS_PER_SECOND } from "../../lang/time.shared.ts";
 import type { TranscriptionIndicatorState, TranscriptLine } from "../../state/live/transcriptionIndicator.ts";
 import { drawLineIcon, drawShape, LOGO_MARK } from "../kit/drawShape.ts";
+import { find, setText } from "../kit/elements.ts";
 import { followPointer } from "./followPointer.ts";
 import "../kit/theme.css";
 import "./transcriptionDock.css";
@@ -21,7 +22,6 @@ const PAUSE = "M7 5.5v9M13 5.5v9";
 const PLAY = "m7 5 8 5-8 5Z";
 const STOP = "M6 6h8v8H6Z";
 
-const find = <Found extends HTMLElement>(id: string) => document.querySelector<Found>(`#${id}`)!;
 const root = document.documentElement;
 const panel = find("panel");
 const pill = find<HTMLButtonElement>("pill");
@@ -51,11 +51,6 @@ function getStatusText(): string {
   if (isPaused()) return texts.paused;
   const status = state?.status ?? "starting";
   return status === "streaming" ? texts.transcribing : texts[status];
-}
-
-/** Changes text only when needed, because assistive technology announces every change of a live region. */
-function setText(element: HTMLElement, text: string): void {
-  if (element.textContent !== text) element.textContent = text;
 }
 
 function label(button: HTMLButtonElement, text: string, shape: string): void {

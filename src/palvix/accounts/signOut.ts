@@ -6,9 +6,9 @@ import { getZorbelAuthRootDomainForProductRoot } from "../../servers/serviceHost
 import { waitForClosingPages } from "../../serverView/views/unmount.ts";
 import { assertAccountCanBeRemoved } from "../../state/accountActions.ts";
 import { hasUnreadableSignIns } from "../../state/database/stateRow.ts";
-import type { PalvixState } from "../../store/accounts/accounts.shared.ts";
 import { PALVIX_LOGOUT_ALL } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
+import { getKnownOnboardingUserHashes } from "../onboarding/onboardingPartitions.ts";
 import { clearWorkspaceOnboardingSession } from "../onboarding/onboardingView.ts";
 import { clearAllWorkspaceSessions } from "../partitions/storage/clearPartitions.ts";
 import { cancelPendingPalvixOAuth } from "../signIn/browserSignIn.ts";
@@ -71,7 +71,7 @@ export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> 
     const remoteRevocation = await revokeAllSessions();
     await Promise.all([
       clearAllWorkspaceSessions(),
-      clearWorkspaceOnboardingSession(getKnownOnboardingUserHashes(getState().palvix)),
+      clearWorkspaceOnboardingSession(getKnownOnboardingUserHashes()),
     ]);
     commitSignOut({ type: PALVIX_LOGOUT_ALL }, page);
     forgetRotatedAccessToken();
@@ -124,9 +124,4 @@ async function revokeAllSessions(): Promise<RevocationResult["state"]> {
     logger.warn("Could not queue the session revocations; signing out here only", errorLogFields(error));
     return "credential-rejected";
   }
-}
-
-function getKnownOnboardingUserHashes({ userHash, pendingLogin, accounts }: PalvixState): string[] {
-  const userHashes = [userHash, pendingLogin?.userHash, ...accounts.map((account) => account.userHash)];
-  return [...new Set(userHashes.flatMap((known) => known || []))];
 }

@@ -8,8 +8,13 @@ export function buildWorkspaceOnboardingPartition(userHash: string): string {
   return `persist:zorbel-onboarding-${userHash}`;
 }
 
-export function buildWorkspaceOnboardingPartitions(userHashes: readonly (string | null | undefined)[]) {
-  return [...new Set(userHashes)].flatMap((hash) => (hash ? buildWorkspaceOnboardingPartition(hash) : []));
+export function buildWorkspaceOnboardingPartitions(userHashes: readonly string[]): string[] {
+  return [...new Set(userHashes)].filter(Boolean).map(buildWorkspaceOnboardingPartition);
+}
+
+export function getKnownOnboardingUserHashes(): string[] {
+  const { userHash, pendingLogin, accounts } = getState().palvix;
+  return [userHash ?? "", pendingLogin?.userHash ?? "", ...accounts.map((account) => account.userHash)];
 }
 
 class OnboardingPartitions {
@@ -52,13 +57,11 @@ export function settleWorkspaceOnboardingSessionPurges(): Promise<void> {
 }
 
 export function selectRetainedWorkspaceOnboardingPartitions(): string[] {
-  const { userHash, pendingLogin, accounts } = getState().palvix;
-  const userHashes = [userHash, pendingLogin?.userHash, ...accounts.map((account) => account.userHash)];
   const { onboardingPartition } = onboardingPartitions;
   return [
     ...new Set([
       ...(onboardingPartition ? [onboardingPartition] : []),
-      ...buildWorkspaceOnboardingPartitions(userHashes),
+      ...buildWorkspaceOnboardingPartitions(getKnownOnboardingUserHashes()),
     ]),
   ];
 }
