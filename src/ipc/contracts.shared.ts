@@ -33,7 +33,7 @@ export type DesktopIpcChannel = keyof Contracts;
 export type DesktopIpcArgs<Channel extends DesktopIpcChannel> = z.output<Contracts[Channel]["args"]>;
 export type DesktopIpcResult<Channel extends DesktopIpcChannel> = z.output<Contracts[Channel]["result"]>;
 
-export function getContract<Channel extends DesktopIpcChannel>(
+function getContract<Channel extends DesktopIpcChannel>(
   channel: Channel,
 ): DesktopIpcContract<DesktopIpcArgs<Channel>, DesktopIpcResult<Channel>> {
   // TypeScript cannot narrow the table entry for a generic `Channel`.
@@ -50,7 +50,7 @@ export type ContractLookup<T> =
   | { readonly success: true; readonly data: T }
   | { readonly success: false; readonly error: { readonly issues: readonly ContractIssue[] } };
 
-export function parseByContract<T>(schema: z.core.$ZodType<T>, value: unknown): ContractLookup<T> {
+function parseByContract<T>(schema: z.core.$ZodType<T>, value: unknown): ContractLookup<T> {
   try {
     return z.safeParse(schema, value);
   } catch (error) {

@@ -1,14 +1,11 @@
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from "electron";
-import { compile } from "zod/mini";
 import { createLogger, limitRepeats } from "../logging/logger.shared.ts";
 import {
-  type ContractLookup,
   type DesktopIpcArgs,
   type DesktopIpcChannel,
   type DesktopIpcResult,
   formatContractIssues,
-  getContract,
-  parseByContract,
+  parseDesktopIpcArgs,
 } from "./contracts.shared.ts";
 import { captureDocument, copyFrameIdentity, isMainFrame } from "./pageSecurity.ts";
 
@@ -31,25 +28,6 @@ export type IpcListener<Channel extends DesktopIpcChannel> = (
 ) => void;
 
 /**
- * Compiling a schema costs as much as parsing a few hundred messages, and makes later parses several times
- * faster.
- */
-const COMPILE_AFTER_MESSAGES = 200;
-
-function createArgsParser<Channel extends DesktopIpcChannel>(
-  channel: Channel,
-): (args: readonly unknown[]) => ContractLookup<DesktopIpcArgs<Channel>> {
-  const contract = getContract(channel);
-  let messages = 0;
-  let compiled: typeof contract.args | undefined;
-  return (args) => {
-    messages += 1;
-    if (messages === COMPILE_AFTER_MESSAGES) compiled = compile(contract.args);
-    return parseByContract(compiled ?? contract.args, args);
-  };
-}
-
-/**
  * Wraps an invoke handler with sender and argument checks. The sender is checked first, so the arguments of
  * an unauthorised sender are never parsed or logged.
  */
@@ -58,7 +36,6 @@ export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
   handler: IpcHandler<Channel>,
   { mainFrameOnly = false, isAllowedSender }: IpcHandleOptions = {},
 ): (event: IpcMainInvokeEvent, ...args: unknown[]) => Promise<DesktopIpcResult<Channel>> {
-  const parseArgs = createArgsParser(channel);
   const warn = limitRepeats(logger.warn);
 
   function refuseSender(reason: string): never {
@@ -81,7 +58,7 @@ export function createValidatedIpcHandler<Channel extends DesktopIpcChannel>(
         refuseSender("IPC request frame changed during authorization");
       }
     }
-    const lookup = parseArgs(args);
+    const lookup = parseDesktopIpcArgs(channel, args);
     if (!lookup.success) {
       const paths = formatContractIssues(lookup.error.issues);
       warn(`[ipc] Rejected invalid arguments for ${channel}; paths=${paths}`, "invalid arguments");
@@ -100,11 +77,10 @@ export function createValidatedIpcListener<Channel extends DesktopIpcChannel>(
   listener: IpcListener<Channel>,
   isAllowedSender?: (event: IpcMainEvent) => boolean,
 ): (event: IpcMainEvent, ...args: unknown[]) => void {
-  const parseArgs = createArgsParser(channel);
   const warn = limitRepeats(logger.warn);
   return (event, ...args) => {
     if (isAllowedSender && !isAllowedSender(event)) return;
-    const lookup = parseArgs(args);
+    const lookup = parseDesktopIpcArgs(channel, args);
     if (!lookup.success) {
       const paths = formatContractIssues(lookup.error.issues);
       warn(`[ipc] Rejected invalid ${channel}; paths=${paths}`, "invalid arguments");

@@ -1,18 +1,20 @@
 /** Returns the record without its undefined properties, or the same object if it has none. */
 export function omitUndefined<Fields extends object>(record: Fields): Fields {
-  const values = Object.values(record);
-  if (!values.includes(undefined)) return record;
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Fields;
+  const kept: Partial<Fields> = {};
+  let isComplete = true;
+  for (const field in record) {
+    if (record[field] === undefined) isComplete = false;
+    else kept[field] = record[field];
+  }
+  return isComplete ? record : (kept as Fields);
 }
 
 /** Shallow equality: the same keys, with values compared by `Object.is`. */
 export function haveSameFields(left: object, right: object): boolean {
-  const leftFields = Object.entries(left);
+  const fields = Object.keys(left) as (keyof typeof left)[];
   return (
-    leftFields.length === Object.keys(right).length &&
-    leftFields.every(
-      ([field, value]) => Object.hasOwn(right, field) && Object.is(value, right[field as keyof typeof right]),
-    )
+    fields.length === Object.keys(right).length &&
+    fields.every((field) => Object.hasOwn(right, field) && Object.is(left[field], right[field]))
   );
 }
 

@@ -1,8 +1,6 @@
-import { memoizeByObject } from "../lang/memoize.shared.ts";
 import { haveSameFields, haveSameItems, omitUndefined } from "../lang/records.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
 import { isBoundedString, isRecord } from "../lang/values.shared.ts";
-import { isPlainUrl } from "./plainUrls.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "./server.shared.ts";
 import { tryNormalizeHttpUrl } from "./serverIdentity.shared.ts";
 import {
@@ -32,16 +30,12 @@ export function isPrivateFileTabUrl(url = ""): boolean {
 
 function normalizePersistedTabUrl(value: unknown, serverUrl: string): string | undefined {
   if (!isBoundedString(value, MAX_PERSISTED_WORKSPACE_URL_LENGTH, false)) return undefined;
-  return isPlainUrl(value) ? value : tryNormalizeHttpUrl(tryParseUrl(value, serverUrl)?.href);
+  return tryNormalizeHttpUrl(tryParseUrl(value, serverUrl)?.href);
 }
-
-/** Maps each validated tab to the server URL that its URLs were resolved against. */
-const validTabs = new WeakMap<object, string>();
 
 /** Returns the same object if it is valid, a repaired copy if possible, and otherwise undefined. */
 function coercePersistableTab(record: unknown, serverUrl: string): ServerTab | undefined {
   if (!isRecord(record) || !isPersistableTabId(record.id)) return undefined;
-  if (validTabs.get(record) === serverUrl) return record as unknown as ServerTab;
   const currentUrl = normalizePersistedTabUrl(record.currentUrl, serverUrl);
   const originalUrl = normalizePersistedTabUrl(record.originalUrl, serverUrl);
   const url = normalizePersistedTabUrl(record.url, serverUrl) ?? currentUrl;
@@ -55,9 +49,7 @@ function coercePersistableTab(record: unknown, serverUrl: string): ServerTab | u
     active: record.active === true,
     loadInBackground: typeof record.loadInBackground === "boolean" ? record.loadInBackground : undefined,
   });
-  const tab = haveSameFields(record, repaired) ? (record as unknown as ServerTab) : repaired;
-  validTabs.set(tab, serverUrl);
-  return tab;
+  return haveSameFields(record, repaired) ? (record as unknown as ServerTab) : repaired;
 }
 
 export function coercePersistableTabList(
@@ -85,9 +77,7 @@ export function toPersistedPageUrl(url: string | undefined): string {
  * Returns the tab as persisted. A tab opened with a credential in its URL is saved under its `currentUrl`,
  * which works without one.
  */
-export const sanitizeTabForPersistence: (tab: ServerTab) => ServerTab = memoizeByObject((tab) => {
-  const isPersistable = (url: string) => isPlainUrl(url) && withoutActions(url) === url;
-  if (validTabs.has(tab) && urlsOf(tab).every(isPersistable)) return tab;
+export function sanitizeTabForPersistence(tab: ServerTab): ServerTab {
   const url = toPersistedPageUrl(tab.url);
   const currentUrl = toPersistedPageUrl(tab.currentUrl);
   const originalUrl = toPersistedPageUrl(tab.originalUrl);
@@ -101,10 +91,6 @@ export const sanitizeTabForPersistence: (tab: ServerTab) => ServerTab = memoizeB
     currentUrl: tab.currentUrl ? currentUrl : undefined,
     originalUrl: tab.originalUrl && !usesCurrentUrl && !isOriginalSensitive ? originalUrl : undefined,
   });
-});
-
-function urlsOf({ url, currentUrl, originalUrl }: ServerTab): string[] {
-  return [url, currentUrl, originalUrl].filter((value) => value !== undefined);
 }
 
 function isSensitive(rawUrl: string | undefined, persistedUrl: string): boolean {

@@ -1,7 +1,6 @@
 import { memoizeByObject } from "../lang/memoize.shared.ts";
 import { sha256Hex } from "../lang/sha256.shared.ts";
 import { tryParseUrl } from "../lang/urls.shared.ts";
-import { isPlainUrl } from "./plainUrls.shared.ts";
 import type { Server } from "./server.shared.ts";
 import { isHttpsOrLoopbackUrl, isLoopbackHost } from "./serviceHosts.shared.ts";
 import { sanitizeWorkspaceUrlForPersistence } from "./urlPersistence.shared.ts";
@@ -17,9 +16,7 @@ export type ServerIdentity = Pick<Server, "id" | "url" | "workspaceUserId">;
 
 /** Normalises a server URL for storage and comparison. Returns undefined if it is not a valid one. */
 export function tryNormalizeHttpUrl(value: string | null | undefined): string | undefined {
-  if (!value) return undefined;
-  if (isPlainUrl(value)) return value;
-  const url = tryParseUrl(value);
+  const url = value ? tryParseUrl(value) : undefined;
   if (!url || !isHttpsOrLoopbackUrl(url) || url.username || url.password) return undefined;
   return sanitizeWorkspaceUrlForPersistence(url.href) || undefined;
 }

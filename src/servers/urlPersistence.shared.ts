@@ -6,7 +6,6 @@ import {
   redactSensitiveUrlPath,
   stripCredentialUrlSearchParams,
 } from "../logging/redaction.shared.ts";
-import { isPlainUrl } from "./plainUrls.shared.ts";
 import { isHttpsOrLoopbackUrl } from "./serviceHosts.shared.ts";
 
 export const MAX_PERSISTED_WORKSPACE_URL_LENGTH = 8192;
@@ -14,10 +13,22 @@ export const MAX_PERSISTED_WORKSPACE_URL_LENGTH = 8192;
 /** Placeholder origin for parsing relative URLs. */
 const RELATIVE_URL_BASE = "https://relative.invalid";
 
+const MAX_REMEMBERED_URLS = 20_000;
+
+/** URLs that needed no change. Start-up sanitises every saved URL several times. */
+const storableUrls = new Set<string>();
+
 /** Strips credentials from a workspace URL for storage. Returns "" if it can't be stored safely. */
 export function sanitizeWorkspaceUrlForPersistence(rawUrl: unknown): string {
   if (!isBoundedString(rawUrl, MAX_PERSISTED_WORKSPACE_URL_LENGTH, false)) return "";
-  if (isPlainUrl(rawUrl)) return rawUrl;
+  if (storableUrls.has(rawUrl)) return rawUrl;
+  const url = sanitizeUrl(rawUrl);
+  if (storableUrls.size >= MAX_REMEMBERED_URLS) storableUrls.clear();
+  if (url === rawUrl) storableUrls.add(url);
+  return url;
+}
+
+function sanitizeUrl(rawUrl: string): string {
   if (rawUrl.startsWith("/")) return sanitizeRelativeWorkspaceUrl(rawUrl);
   const url = tryParseUrl(rawUrl);
   if (!url || !isHttpsOrLoopbackUrl(url)) return "";

@@ -1,4 +1,4 @@
-import { haveSameFields, omitUndefined } from "../lang/records.shared.ts";
+import { haveSameFields, haveSameItems, omitUndefined } from "../lang/records.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "./server.shared.ts";
 import {
   buildPermittedSourceOrigins,
@@ -41,12 +41,6 @@ export function withActive(tab: ServerTab, active: boolean): ServerTab {
 }
 
 /**
- * Maps the tabs and lists returned by `canonicalizeWorkspaceTabs` to their canonical URL, so that they can be
- * skipped next time. Every action on a workspace canonicalises its tabs, but changes at most one or two.
- */
-const canonicalTabs = new WeakMap<ServerTab | readonly ServerTab[], string>();
-
-/**
  * Moves tabs from the workspace's previous origins to its canonical one, drops tabs on any other origin, and
  * leaves at most one active.
  */
@@ -55,7 +49,7 @@ export function canonicalizeWorkspaceTabs(
   canonicalUrl: string,
   previousOrigins: readonly (string | undefined)[],
 ): readonly ServerTab[] | undefined {
-  if (!tabs || canonicalTabs.get(tabs) === canonicalUrl) return tabs;
+  if (!tabs) return undefined;
   const canonicalOrigin = parseAbsoluteOrigin(canonicalUrl);
   if (!canonicalOrigin) return [];
   const permittedOrigins = buildPermittedSourceOrigins(canonicalOrigin, previousOrigins);
@@ -68,11 +62,7 @@ export function canonicalizeWorkspaceTabs(
   const lostActive = firstActive < 0 && hasActiveWorkspaceTab(tabs);
   const activeIndex = lostActive ? kept.length - 1 : firstActive;
   const canonical = kept.map((tab, index) => withActive(tab, index === activeIndex));
-  for (const tab of canonical) {
-    if (canonicalTabs.get(tab) !== canonicalUrl) canonicalTabs.set(tab, canonicalUrl);
-  }
-  canonicalTabs.set(canonical, canonicalUrl);
-  return canonical;
+  return haveSameItems(tabs, canonical) ? tabs : canonical;
 }
 
 function canonicalizeTab(
@@ -80,7 +70,6 @@ function canonicalizeTab(
   canonicalUrl: string,
   permittedOrigins: ReadonlySet<string>,
 ): ServerTab | undefined {
-  if (canonicalTabs.get(tab) === canonicalUrl) return tab;
   const remap = (url: string | undefined) =>
     url === undefined ? undefined : remapWorkspaceTabUrl(url, canonicalUrl, permittedOrigins);
   const url = remap(tab.url);

@@ -1,5 +1,4 @@
 import { tryParseUrl } from "../lang/urls.shared.ts";
-import { getPlainUrlOrigin } from "./plainUrls.shared.ts";
 import {
   getZorbelAuthAuthorityForWorkspaceHostname,
   getZorbelAuthRootDomainForHostname,
@@ -64,10 +63,14 @@ export function normalizeCanonicalWorkspaceNavigationUrl(
   canonicalUrl: string,
   rawUrl: string,
 ): string | undefined {
-  const origin = tryParseUrl(canonicalUrl)?.origin;
-  if (!origin || tryParseUrl(rawUrl, canonicalUrl)?.origin !== origin) return undefined;
-  const url = sanitizeWorkspaceUrlForPersistence(normalizeWorkspaceNavigationUrl(canonicalUrl, rawUrl));
-  return tryParseUrl(url)?.origin === origin ? url : undefined;
+  const canonical = tryParseUrl(canonicalUrl);
+  const page = tryParseUrl(rawUrl, canonicalUrl);
+  if (!canonical || page?.origin !== canonical.origin) return undefined;
+  return (
+    sanitizeWorkspaceUrlForPersistence(page.href) ||
+    sanitizeWorkspaceUrlForPersistence(canonical.href) ||
+    undefined
+  );
 }
 
 export function parseAbsoluteOrigin(value: string | undefined): string | undefined {
@@ -86,14 +89,16 @@ export function buildPermittedSourceOrigins(
   return new Set([...origins, canonicalOrigin]);
 }
 
-/** Moves a tab's URL to the canonical origin. Returns undefined if its origin is not permitted. */
+/**
+ * Moves a tab's URL to the canonical origin. Returns undefined if its origin is not permitted. `canonicalUrl` must be
+ * serialised, so that a slash ends its host.
+ */
 export function remapWorkspaceTabUrl(
   rawUrl: string,
   canonicalUrl: string,
   permittedOrigins: ReadonlySet<string>,
 ): string | undefined {
-  const plainOrigin = getPlainUrlOrigin(rawUrl);
-  if (plainOrigin !== undefined && canonicalUrl.startsWith(`${plainOrigin}/`)) return rawUrl;
+  if (rawUrl.startsWith(canonicalUrl) && sanitizeWorkspaceUrlForPersistence(rawUrl) === rawUrl) return rawUrl;
   const url = tryParseUrl(rawUrl);
   const canonicalOrigin = tryParseUrl(canonicalUrl)?.origin;
   if (!url || !canonicalOrigin || url.username || url.password) return undefined;
