@@ -1,6 +1,5 @@
 import { createLogger, errorLogFields } from "../../logging/logger.shared.ts";
 import { decodeWorkspaceRefreshTokenMetadata } from "../../palvixProtocol/refreshTokens.shared.ts";
-import { isWorkspacePartitionNetworkSuspended } from "../../state/live/suspendedPartitions.ts";
 import type { PendingLogin } from "../../store/accounts/accounts.shared.ts";
 import {
   PALVIX_LOGIN_SUCCEEDED,
@@ -8,7 +7,6 @@ import {
   PALVIX_PENDING_LOGIN_UPDATED,
 } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
-import { removeWorkspaceRefreshCookies } from "../partitions/authCookieRemoval.ts";
 import { getPartitionsInUse } from "../partitions/storage/activePartitions.ts";
 import {
   clearServerPartitions,
@@ -105,15 +103,7 @@ export function cancelPendingLogin(pendingLoginId: string): boolean {
   // Workspaces are seeded before they are added, so these partitions may belong to none.
   const inUse = new Set(getPartitionsInUse());
   const seeded = userHashes.flatMap((userHash) => getAccountDisconnectPartitions({ userHash }));
-  // If the account was signed in before, its workspaces may hold the revoked session by now. The page has paused them,
-  // and its next sync signs them in again.
-  const replaced = seeded.filter(
-    (partition) => inUse.has(partition) && isWorkspacePartitionNetworkSuspended(partition),
-  );
-  Promise.all([
-    clearServerPartitions(seeded.filter((partition) => !inUse.has(partition))),
-    ...replaced.map(removeWorkspaceRefreshCookies),
-  ]).catch((error) =>
+  clearServerPartitions(seeded.filter((partition) => !inUse.has(partition))).catch((error) =>
     logger.warn("Could not clear the partitions of a cancelled sign-in", errorLogFields(error)),
   );
   return true;

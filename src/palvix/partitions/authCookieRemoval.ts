@@ -96,15 +96,6 @@ export async function removeRejectedWorkspaceRefreshCookies(
   );
 }
 
-/** Makes the next sync start a new browser session in the partition. Queues its own mutation. */
-export function removeWorkspaceRefreshCookies(partition: string): Promise<void> {
-  return runWorkspacePartitionMutation(partition, async () => {
-    const { cookies } = sessions.fromPartition(partition);
-    const tokens = (await cookies.get({})).filter(({ name }) => name === REFRESH_TOKEN_COOKIE_NAME);
-    await settleAllOrThrow(tokens.map((cookie) => cookies.remove(getCookieUrl(cookie), cookie.name)));
-  });
-}
-
 /** Removes stray authentication cookies at start-up, before any page can send them. Needs no tokens. */
 export async function purgeInheritedWorkspaceAuthCookies(
   seeds: readonly WorkspaceSessionSeed[],

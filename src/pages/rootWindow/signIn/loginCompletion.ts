@@ -98,13 +98,7 @@ async function runLoginCompletion(
   }
   // The sign-in is committed even if the sync fails. The account upkeep then syncs again.
   await syncWorkspaces(confirmed, owner ? { deferViewNavigation: (home) => heldBack.push(home) } : {});
-  if (isStale()) {
-    // If the account was signed in before, its workspaces have lost their sessions, and get new ones before the caller
-    // resumes their network.
-    await syncWorkspaces();
-    return undefined;
-  }
-  if (!(await commitLogin(confirmed))) return undefined;
+  if (isStale() || !(await commitLogin(confirmed))) return undefined;
 
   // The account is signed in now. Even if the user has cancelled, its Home views must leave their login pages.
   if (owner && !(await resumeWorkspaceNetwork(owner))) return undefined;
