@@ -155,13 +155,11 @@ test("an unreachable workspace shows an error notice and can be reloaded from it
   await shownPage(NAMES[2]!);
 });
 
-test("a page that failed while offline shows that F5 reloads it, and reloads once the network is back", async () => {
+test("a page that failed while offline reloads once the network is back", async () => {
   const page = await shownPage(NAMES[2]!);
   await application.automation.network.setOnline(false);
   await page.evaluate("location.reload()");
   await window.waitFor(`document.body.innerText.includes("Can’t reach the workspace")`);
-  await application.press("F5");
-  await window.waitFor(`document.querySelector(".notice [role=status]")?.innerText === "Reloading…"`);
   await application.automation.network.setOnline(true);
   await (await shownPage(NAMES[2]!)).waitFor("document.querySelector('.side') !== null");
 });

@@ -28,8 +28,6 @@ interface WorkspaceLoadErrorViewProps {
   /** True to leave the reload to the user. */
   readonly isFormAnswer: boolean;
   readonly isVisible: boolean;
-  /** Changes whenever the failed page is loaded again, which this view has not necessarily asked for. */
-  readonly retries: number;
   onReload(): void;
 }
 
@@ -38,19 +36,14 @@ interface WorkspaceLoadErrorViewProps {
  * `MAX_AUTO_RELOADS` times. It stays mounted between failures so that it keeps the attempt count.
  */
 export function WorkspaceLoadErrorView(props: WorkspaceLoadErrorViewProps) {
-  const { failureKind, isFormAnswer, isVisible, retries, onReload } = props;
+  const { failureKind, isFormAnswer, isVisible, onReload } = props;
   const [seconds, setSeconds] = useState(RELOAD_COUNTDOWN_SECONDS);
   const [attempts, setAttempts] = useState(0);
   const [isReloading, setReloading] = useState(false);
-  const [knownRetries, setKnownRetries] = useState(retries);
   const button = useRef<HTMLButtonElement>(null);
   const isShown = isVisible && failureKind !== undefined;
   const isExhausted = attempts >= MAX_AUTO_RELOADS;
   const isCountingDown = isShown && !isExhausted && !isFormAnswer;
-  if (retries !== knownRetries) {
-    setKnownRetries(retries);
-    setReloading(true);
-  }
   if (isReloading && !failureKind) setReloading(false);
 
   const reload = () => {

@@ -68,7 +68,6 @@ export function WorkspacePane(props: WorkspacePaneProps) {
         failureKind={failure}
         isFormAnswer={load.isFormAnswer}
         isVisible={isShown}
-        retries={load.retries}
         onReload={retry}
       />
     </div>

@@ -15,16 +15,9 @@ export interface LoadState {
   readonly isFormAnswer: boolean;
   /** Counts 'did-finish-load' events. Each one resets the error view's automatic retries. */
   readonly finishedLoads: number;
-  /** Counts the loads that began while the error view was shown, also by the Reload command. */
-  readonly retries: number;
 }
 
-export const INITIAL_LOAD_STATE: LoadState = {
-  isLoading: true,
-  isFormAnswer: false,
-  finishedLoads: 0,
-  retries: 0,
-};
+export const INITIAL_LOAD_STATE: LoadState = { isLoading: true, isFormAnswer: false, finishedLoads: 0 };
 
 /**
  * An aborted load counts as finished rather than failed. An error that the main process will retry is
@@ -47,7 +40,6 @@ export function reduceLoadState(state: LoadState, { tabId, event, data }: Worksp
         ...state,
         isLoading: true,
         failure: tabId === HOME_TAB_ID ? state.failure : undefined,
-        retries: state.retries + (state.failure ? 1 : 0),
       };
     case "dom-ready":
       return settle(undefined);
