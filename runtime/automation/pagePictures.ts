@@ -1,3 +1,4 @@
+import { sleep } from "../../src/lang/time.shared.ts";
 import type { Page } from "../engine/pages/chromiumPage.ts";
 import { readPngSize } from "../shell/images/png.ts";
 import { getDisplayMatching } from "../shell/windows/displays.ts";
@@ -5,7 +6,7 @@ import { getDisplayMatching } from "../shell/windows/displays.ts";
 /** Receives a PNG of the page. A low-resolution one (`isSharp` false) is followed by a sharp one. */
 type FrameListener = (picture: Buffer, isSharp: boolean) => void | Promise<void>;
 
-const IDLE_AFTER_MS = 120;
+const IDLE_AFTER_MS = 250;
 const IN_MOTION_FOR_MS = 250;
 
 interface Screencast {
@@ -13,6 +14,13 @@ interface Screencast {
   /** Sends every watcher a picture of the page's present state. */
   start(): void;
 }
+
+/** A hung page never draws again. */
+const REPAINT_TIMEOUT_MS = 500;
+const NEXT_FRAME = {
+  expression: "new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))",
+  awaitPromise: true,
+};
 
 const screencasts = new WeakMap<Page, Screencast>();
 
@@ -41,8 +49,8 @@ function ignore(): void {}
 /**
  * Screencast frames arrive within milliseconds but have one pixel per CSS pixel, which looks blurry on
  * high-DPI displays and in zoomed pages. Their translucent pixels are too dark, which shows if the window
- * has a material. In those cases, the first frame and those of a changing page are shown, and a
- * full-resolution screenshot once the page is idle.
+ * has a material. In those cases, a full-resolution screenshot follows once the page is idle. A small change,
+ * such as a blinking caret, is only shown by the screenshot, because the page would flicker.
  */
 function createScreencast(page: Page): Screencast {
   const watchers = new Set<FrameListener>();
@@ -83,11 +91,12 @@ function createScreencast(page: Page): Screencast {
     // Taking a screenshot causes an extra full-resolution frame between two low-resolution ones. Skip it.
     if (ratio !== 1 && Math.abs(readPngSize(picture).width - width) <= 1) return;
     const isExact = ratio === 1 && !page.host.isTranslucent?.();
-    const isFirst = latest === "";
+    const isLargeChange = Math.abs(frame.length - latest.length) > frame.length / 100;
+    const isMoving =
+      isLargeChange || sharpening || performance.now() - Math.max(changedAt, lastInputAt) < IN_MOTION_FOR_MS;
     latest = frame;
-    const isMoving = sharpening || performance.now() - Math.max(changedAt, lastInputAt) < IN_MOTION_FOR_MS;
     changedAt = performance.now();
-    if (isExact || isMoving || isFirst) {
+    if (isExact || isMoving) {
       lastShown = frame;
       await showAll(picture, isExact);
     }
@@ -110,8 +119,9 @@ function createScreencast(page: Page): Screencast {
     // Views overlap, so capture with a transparent background. The screen page draws each view's colour.
     const transparent = { color: { r: 0, g: 0, b: 0, a: 0 } };
     await devtools.send("Emulation.setDefaultBackgroundColorOverride", transparent);
-    // Force a repaint, or the first frame would still have the old background.
-    await page.picture();
+    // Wait for a repaint, or the first frame would still have the old background.
+    const repainted = devtools.send("Runtime.evaluate", NEXT_FRAME).catch(ignore);
+    await Promise.race([repainted, sleep(REPAINT_TIMEOUT_MS)]);
   });
 
   return {
