@@ -139,8 +139,10 @@ if (missingBrowser) {
 }
 
 // Running selected tests should be quick, so only a full run includes the checks.
-const failedChecks = selection.length === 0 ? await Promise.all(CHECKS.map(check)) : [];
-const failedBuild = await buildApplication();
+const [failedBuild, ...failedChecks] = await Promise.all([
+  buildApplication(),
+  ...(selection.length === 0 ? CHECKS.map(check) : []),
+]);
 // Skip the end-to-end tests if the build failed: they would all fail for that same reason.
 const failedTests = await runTests(
   failedBuild ? testFiles.filter((file) => !file.startsWith("tests")) : testFiles,

@@ -7,8 +7,8 @@ import { explainFailures } from "./explainFailures.ts";
 
 /** Some tests start the whole application several times while other tests keep the machine busy. */
 const TEST_TIMEOUT_MS = 120_000;
-/** Starting Chromium keeps two cores busy. */
-const FILES_AT_ONCE = Math.ceil(availableParallelism() / 2);
+/** A test that starts the whole application keeps about one core busy. */
+const FILES_AT_ONCE = availableParallelism();
 
 const files = process.argv.slice(2);
 // The test files' processes inherit it.
