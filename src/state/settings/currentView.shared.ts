@@ -90,19 +90,12 @@ function getFallbackWorkspaceView(servers: Servers, lastSelectedServerUrl: strin
   return (server && toView(getServerId(server))) ?? "add-new-server";
 }
 
-/**
- * If the current workspace was removed, returns the next remaining one in side bar order, or else the
- * previous one. If it only got another address, and so another id, returns the workspace itself.
- */
+/** If the current workspace was removed, returns the next remaining one in side bar order, or else the previous one. */
 function findReplacement(previousServers: Servers | undefined, servers: Servers): Server | undefined {
   const view = desktopStore.get(currentViewAtom);
   if (view === "add-new-server" || findMatchingServer(servers, view.url)) return undefined;
   const removed = findMatchingServer(previousServers, view.url);
   if (!previousServers || !removed) return undefined;
-  const { workspaceUserId } = removed;
-  const moved = workspaceUserId && servers.find((server) => server.workspaceUserId === workspaceUserId);
-  if (moved) return moved;
-
   const remainingIds = new Set(servers.map(getServerId));
   const isRemaining = (server: Server) => remainingIds.has(getServerId(server));
   const position = previousServers.indexOf(removed);
