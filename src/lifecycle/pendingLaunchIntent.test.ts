@@ -7,7 +7,6 @@ import { useNewProfile } from "../testing/testLaunch.ts";
 import {
   clearPendingLaunchIntent,
   consumePendingUpdateLaunchIntent,
-  keepWaitingLinksAcrossRelaunch,
   markPendingLaunchIntentRouted,
   persistInterruptedAuthenticationDuringShutdown,
   persistPendingUpdateLaunchIntent,
@@ -114,14 +113,11 @@ test("ignores a file that cannot be deleted", (context) => {
 });
 
 test("saves links again for another relaunch until they have been routed", () => {
-  const waiting = [B];
-  keepWaitingLinksAcrossRelaunch(() => waiting);
   fs.writeFileSync(file, JSON.stringify(SAVED));
   consumePendingUpdateLaunchIntent();
   repersistUnroutedPendingLaunchIntent();
-  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [A, B]);
+  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [A]);
 
-  waiting.pop();
   markPendingLaunchIntentRouted();
   repersistUnroutedPendingLaunchIntent();
   assert.equal(fs.existsSync(file), false);

@@ -47,8 +47,6 @@ let collected:
  */
 let unrouted: LaunchIntent | undefined;
 
-let getWaitingLinks: (() => readonly string[]) | undefined;
-
 function getIntentPath(): string {
   return path.join(app.getPath("userData"), PENDING_LAUNCH_INTENTS_FILENAME);
 }
@@ -110,19 +108,9 @@ export function markPendingLaunchIntentRouted(): void {
   unrouted = undefined;
 }
 
-/**
- * Registers a getter for links that are still waiting for the UI. A relaunch saves them, because it does not
- * pass on this process's arguments.
- */
-export function keepWaitingLinksAcrossRelaunch(getLinks: () => readonly string[]): void {
-  getWaitingLinks = getLinks;
-}
-
 /** Saves the links that start-up has not routed yet, so that they survive a relaunch. */
 export function repersistUnroutedPendingLaunchIntent(): void {
-  const { args, authenticationInterrupted, reopen } = unrouted ?? EMPTY_INTENT;
-  const links = [...args, ...(getWaitingLinks?.() ?? [])];
-  if (reopen || links.length > 0) persistPendingUpdateLaunchIntent(links, { authenticationInterrupted });
+  if (unrouted) persistPendingUpdateLaunchIntent(unrouted.args, unrouted);
 }
 
 export function clearPendingLaunchIntent(): void {

@@ -16,12 +16,7 @@ const logger = createLogger("deepLinks");
 const WORKSPACE_SIGN_IN_LINK_TTL_MS = 10 * MS_PER_MINUTE;
 const WORKSPACE_SIGN_IN_LINK_SYNC_GRACE_MS = 8000;
 
-let pendingWorkspaceSignInLink: { readonly url: string; readonly forget: Undo } | undefined;
-
-/** Returns the parked link, if there is one. */
-export function getParkedLinks(): string[] {
-  return pendingWorkspaceSignInLink ? [pendingWorkspaceSignInLink.url] : [];
-}
+let forgetPendingWorkspaceSignInLink: Undo | undefined;
 
 /**
  * Holds a link to an unknown workspace and opens it once that workspace is added. The user may have just been
@@ -32,7 +27,7 @@ export function parkWorkspaceSignInLink(
   url: string,
   open: (url: string, serverUrl: string) => Promise<unknown>,
 ): void {
-  pendingWorkspaceSignInLink?.forget();
+  forgetPendingWorkspaceSignInLink?.();
   const { isAuthenticated, accounts } = getState().palvix;
   const isSignedIn = isAuthenticated && accounts.length > 0;
   const hidden = select(selectRestorableWorkspaces).find(({ chatUrl }) =>
@@ -46,7 +41,7 @@ export function parkWorkspaceSignInLink(
     ({ servers }) => servers,
     (_servers, previous) => previous && resumeWorkspaceSignInLink(),
   );
-  pendingWorkspaceSignInLink = { url, forget };
+  forgetPendingWorkspaceSignInLink = forget;
   if (hidden) dispatch({ type: SIDE_BAR_RESTORE_SERVER_CLICKED, payload: hidden.serverId });
   else if (isSignedIn) requestWorkspaceRefresh();
   else showSignIn();
@@ -70,7 +65,7 @@ export function parkWorkspaceSignInLink(
     clearTimeout(expiry);
     clearTimeout(grace);
     unwatch();
-    pendingWorkspaceSignInLink = undefined;
+    forgetPendingWorkspaceSignInLink = undefined;
   }
 }
 

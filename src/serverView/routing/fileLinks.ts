@@ -50,11 +50,7 @@ export function createFileLinks() {
     },
     /** Call when a page has loaded. */
     startFileDownloads,
-    getWaitingFileLinks(): string[] {
-      dropExpiredLinks();
-      return [...waiting.values()].map(({ url }) => url);
-    },
   };
 }
 
-export const { downloadFileLink, startFileDownloads, getWaitingFileLinks } = createFileLinks();
+export const { downloadFileLink, startFileDownloads } = createFileLinks();
