@@ -3,12 +3,11 @@ import { Notification, shell } from "electron";
 import { createLogger } from "../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../rootWindow/visibility.ts";
 import { findServerById } from "../servers/serverIdentity.shared.ts";
-import { isChatTabUrl } from "../servers/tabMatching.shared.ts";
 import { getKnownServers } from "../serverView/serverReferences.ts";
 import { notificationRegistry } from "./notificationRegistry.ts";
 import { resolveToastActivation, type ToastActivation } from "./presentation/toastActivation.ts";
 import { readMacNotificationLaunch } from "./presentation/toastLaunchArguments.ts";
-import { focusWorkspace, focusWorkspaceChat, focusWorkspaceTarget } from "./presentation/workspaceFocus.ts";
+import { focusWorkspace, focusWorkspaceTarget } from "./presentation/workspaceFocus.ts";
 
 /* Clicks on notifications whose `Notification` object is gone, usually because Zorbel was restarted. */
 
@@ -51,9 +50,8 @@ export function handleToastActivation(activation: ToastActivation): void {
   void revealForToastActivation();
   if (decision.kind === "reveal") return;
   const { serverReference, targetUrl } = decision;
-  if (!targetUrl) focusWorkspace(serverReference);
-  else if (isChatTabUrl(targetUrl)) focusWorkspaceChat(serverReference, { targetUrl });
-  else focusWorkspaceTarget(serverReference, targetUrl);
+  if (targetUrl) focusWorkspaceTarget(serverReference, targetUrl);
+  else focusWorkspace(serverReference);
 }
 
 /** Does nothing if the id is not one of ours, such as when the app was started otherwise. */

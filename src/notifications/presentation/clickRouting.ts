@@ -51,8 +51,7 @@ export function createClickRouting({ registry, focus, emitDirectNotificationEven
     // Without a target, the page itself opens what the notification is about when it receives the click.
     const isPageThere = findSourceFrame(source) !== undefined;
     if (targetUrl && !(isReturnRoute && isPageThere)) {
-      if (isChatTabUrl(targetUrl)) focus.focusWorkspaceChat(serverReference, { targetUrl });
-      else focus.focusWorkspaceTarget(serverReference, targetUrl);
+      focus.focusWorkspaceTarget(serverReference, targetUrl);
     } else if (isPageThere || !tabId || isChatTab(serverReference, tabId)) {
       focus.focusNotificationSource(source, serverReference);
     } else {

@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
-import type { Server } from "../../servers/server.shared.ts";
 import {
   findServerById,
   findServerByReference,
@@ -13,6 +12,7 @@ import {
   buildChatTabUrl,
   findMatchingTab,
   findPreferredWorkspaceChatTab,
+  isChatTabUrl,
 } from "../../servers/tabMatching.shared.ts";
 import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
@@ -77,6 +77,23 @@ function select(reference: string): void {
   dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: reference });
 }
 
+/** Selects the tab, or a new one for the URL if `existingTabId` is undefined. Returns its id. */
+function selectTab(reference: string, existingTabId: string | undefined, tabUrl: string): string {
+  const tabId = existingTabId ?? randomUUID();
+  select(reference);
+  if (existingTabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId } });
+  else dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl, tabId } });
+  return tabId;
+}
+
+function loadInTab(serverReference: string, existingTabId: string, tabUrl: string): void {
+  tabNavigation.navigateTab({
+    serverReference,
+    tabUrl,
+    options: { existingTabId, skipStateDispatch: true },
+  });
+}
+
 /**
  * Brings a workspace forward, and in it a tab or a chat. A `server` argument is a server id or a workspace
  * URL. During a shutdown nothing happens.
@@ -90,9 +107,13 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     reveal("Failed to focus workspace for notification click:");
   }
 
-  /** Returns the tab that shows the target, or undefined if none does. */
+  /** Shows the page, chat or meeting, or downloads the file. Returns the tab of a page or meeting. */
   function focusWorkspaceTarget(server: string, targetUrl: string): ViewIdentity | undefined {
     if (registry.isNotificationUnavailable()) return undefined;
+    if (isChatTabUrl(targetUrl)) {
+      focusWorkspaceChat(server, { targetUrl });
+      return undefined;
+    }
     const reference = resolveServerSelectionReference(server);
     const destination = resolveSameOriginNotificationTarget(targetUrl, resolveServerUrl(reference));
     const known = findServerByReference(getKnownServers(), reference);
@@ -107,40 +128,11 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     }
     const meetingTabId = findMeetingTab(getServerId(known), destination);
     const existingTabId = meetingTabId ?? findMatchingTab(known.tabs ?? [], destination)?.id;
-    const tabId = existingTabId ?? randomUUID();
-    select(reference);
-    if (existingTabId) {
-      dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId } });
-    } else {
-      dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl: destination, tabId } });
-    }
-    if (!meetingTabId) {
-      tabNavigation.navigateTab({
-        serverReference: reference,
-        tabUrl: destination,
-        options: { existingTabId: tabId, skipStateDispatch: true },
-      });
-    }
+    const tabId = selectTab(reference, existingTabId, destination);
+    if (!meetingTabId) loadInTab(reference, tabId, destination);
     requestFocus(reference);
     reveal("Failed to route notification click to workspace target:");
     return { serverId: getServerId(known), tabId };
-  }
-
-  /** Activates the chat tab, or opens one at `destination`. Returns the tab's id. */
-  function showChatTab(
-    reference: string,
-    { tabs = [] }: Server,
-    { chatUrl, destination, excludeTabId }: { chatUrl: string; destination: string; excludeTabId?: string },
-  ): string {
-    const candidates = tabs.filter(({ id }) => id !== excludeTabId);
-    const existing = findPreferredWorkspaceChatTab(candidates, chatUrl, destination);
-    if (existing) {
-      dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId: existing.id } });
-      return existing.id;
-    }
-    const tabId = randomUUID();
-    dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl: destination, tabId } });
-    return tabId;
   }
 
   function focusWorkspaceChat(server: string, { targetUrl, excludeTabId }: ChatFocusOptions = {}): void {
@@ -154,15 +146,10 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
     }
     const chatUrl = buildChatTabUrl(known.url);
     const destination = (targetUrl && resolveSameOriginNotificationTarget(targetUrl, known.url)) || chatUrl;
-    select(reference);
-    const tabId = showChatTab(reference, known, { chatUrl, destination, excludeTabId });
-    if (destination !== chatUrl) {
-      tabNavigation.navigateTab({
-        serverReference: reference,
-        tabUrl: destination,
-        options: { existingTabId: tabId, skipStateDispatch: true },
-      });
-    }
+    const candidates = (known.tabs ?? []).filter(({ id }) => id !== excludeTabId);
+    const existing = findPreferredWorkspaceChatTab(candidates, chatUrl, destination);
+    const tabId = selectTab(reference, existing?.id, destination);
+    if (destination !== chatUrl) loadInTab(reference, tabId, destination);
     reveal("Failed to route notification click to chat tab:");
     requestFocus(reference);
   }
