@@ -9,7 +9,11 @@ import {
 } from "../servers/serverIdentity.shared.ts";
 import { getMatchingServerUrl } from "../servers/workspaceUrls.shared.ts";
 import { currentViewAtom } from "../state/settings/currentView.shared.ts";
-import { SIDE_BAR_SERVER_SELECTED } from "../store/actions.shared.ts";
+import {
+  SERVER_TAB_ACTIVATED,
+  SIDE_BAR_SERVER_SELECTED,
+  WORKSPACE_VIEW_FOCUS_REQUESTED,
+} from "../store/actions.shared.ts";
 import { desktopStore, dispatch, getState } from "../store/store.shared.ts";
 import { getDocumentUrl } from "../workspaceContents/documentLifetimes.ts";
 import {
@@ -77,6 +81,13 @@ export function resolveServerUrlForWindowOpen(opener: WebContents, targetUrl: st
     getMatchingServerUrl(targetUrl, knownUrls) ??
     resolveServerReferenceToActualUrl(getWorkspaceReference())
   );
+}
+
+/** Shows the workspace, and the tab if one is given, and moves the focus there. Doesn't reveal the window. */
+export function switchToWorkspace(serverReference: string, tabId?: string): void {
+  dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverReference });
+  if (tabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverReference, tabId } });
+  dispatch({ type: WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: serverReference, view: "server" } });
 }
 
 /**

@@ -55,7 +55,7 @@ export async function openUrlInNewWorkspaceTab(
   }
   if (isFileDownloadUrl(url)) return downloadWithWorkspaceSession(window, sender, url, reason);
   return routeInternalWorkspaceUrl(window, url, {
-    fallbackServerUrl: getMatchingServerUrl(url, getKnownServerUrls()) ?? openerServerUrl,
+    fallbackServerUrl: openerServerUrl,
     preferredServerReference: getServerReferenceByWebContentsId(sender.id),
     reason,
     openInTab: true,

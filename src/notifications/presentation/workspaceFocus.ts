@@ -19,7 +19,11 @@ import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { getMatchingServerUrl, withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
 import { downloadFileLink } from "../../serverView/routing/fileLinks.ts";
 import { findMeetingTab } from "../../serverView/routing/workspaceRouting.ts";
-import { getKnownServers, getWorkspaceReference } from "../../serverView/serverReferences.ts";
+import {
+  getKnownServers,
+  getWorkspaceReference,
+  switchToWorkspace,
+} from "../../serverView/serverReferences.ts";
 import {
   SERVER_TAB_ACTIVATED,
   SERVER_TAB_ADDED,
@@ -73,14 +77,10 @@ function requestFocus(reference: string): void {
   dispatch({ type: WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: reference, view: "server" } });
 }
 
-function select(reference: string): void {
-  dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: reference });
-}
-
 /** Selects the tab, or a new one for the URL if `existingTabId` is undefined. Returns its id. */
 function selectTab(reference: string, existingTabId: string | undefined, tabUrl: string): string {
   const tabId = existingTabId ?? randomUUID();
-  select(reference);
+  dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: reference });
   if (existingTabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId } });
   else dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl, tabId } });
   return tabId;
@@ -101,9 +101,7 @@ function loadInTab(serverReference: string, existingTabId: string, tabUrl: strin
 export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNotificationUnavailable">) {
   function focusWorkspace(server: string): void {
     if (registry.isNotificationUnavailable()) return;
-    const reference = resolveServerSelectionReference(server);
-    select(reference);
-    requestFocus(reference);
+    switchToWorkspace(resolveServerSelectionReference(server));
     reveal("Failed to focus workspace for notification click:");
   }
 
@@ -157,11 +155,7 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
   /** Shows the tab that created the notification, or only the workspace if no tab did or the tab is closed. */
   function focusNotificationSource(source: NotificationSource, server: string): void {
     if (registry.isNotificationUnavailable()) return;
-    const reference = resolveServerSelectionReference(server);
-    const tabId = getSourceTabId(source);
-    select(reference);
-    if (tabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId } });
-    requestFocus(reference);
+    switchToWorkspace(resolveServerSelectionReference(server), getSourceTabId(source));
     reveal("Failed to focus notification source:");
   }
 

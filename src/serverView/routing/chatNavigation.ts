@@ -2,12 +2,7 @@ import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import { isChatTabUrl, workspacePaths } from "../../servers/tabMatching.shared.ts";
-import {
-  SERVER_TAB_ACTIVATED,
-  SIDE_BAR_SERVER_SELECTED,
-  WORKSPACE_VIEW_FOCUS_REQUESTED,
-} from "../../store/actions.shared.ts";
-import { dispatch } from "../../store/store.shared.ts";
+import { switchToWorkspace } from "../serverReferences.ts";
 import { rememberPageUrl, type WorkspaceViewEntry } from "../views/registry.ts";
 
 /*
@@ -51,9 +46,7 @@ function getChatRoomFromServiceWorker(pageUrl: string): string | undefined {
 }
 
 function showChatViewInPlace({ serverId, tabId, webContents }: WorkspaceViewEntry): void {
-  dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverId });
-  dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId } });
-  dispatch({ type: WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: serverId, view: "server" } });
+  switchToWorkspace(serverId, tabId);
   revealRootWindowForUserActivation().catch((error) =>
     logger.warn("[wcv] failed to reveal the chat view for an SW navigation", error),
   );

@@ -21,12 +21,6 @@ import {
   withServerOrigin,
 } from "../../servers/workspaceUrls.shared.ts";
 import { openExternal } from "../../state/settings/externalProtocols.ts";
-import {
-  SERVER_TAB_ACTIVATED,
-  SIDE_BAR_SERVER_SELECTED,
-  WORKSPACE_VIEW_FOCUS_REQUESTED,
-} from "../../store/actions.shared.ts";
-import { dispatch } from "../../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import {
   isServerWebContentsInMeeting,
@@ -43,6 +37,7 @@ import {
   getKnownServerUrls,
   resolveServerReferenceToActualUrl,
   resolveServerUrlToReference,
+  switchToWorkspace,
 } from "../serverReferences.ts";
 import { discardedPages } from "../views/loading/discardedPages.ts";
 import { downloadFileLink } from "./fileLinks.ts";
@@ -91,11 +86,11 @@ export function routeInternalWorkspaceUrl(
   const route = { window, targetUrl, serverUrl, serverReference, reason };
   if (isLoginPage(targetUrl)) {
     // Shows the sign-in screen instead if the workspace is signed out.
-    switchToWorkspace(route);
+    showWorkspace(route);
     return true;
   }
   if (isFileDownloadUrl(targetUrl)) {
-    switchToWorkspace(route);
+    showWorkspace(route);
     downloadFileLink(serverReference, targetUrl);
     return true;
   }
@@ -144,11 +139,11 @@ function routeToTab(route: Route, prefersBackground: boolean): boolean {
   const { window, serverReference, targetUrl } = route;
   const meetingTabId = findMeetingTab(serverReference, targetUrl);
   if (meetingTabId) {
-    if (!prefersBackground) switchToWorkspace(route, meetingTabId);
+    if (!prefersBackground) showWorkspace(route, meetingTabId);
     return true;
   }
   const [tabUrl, options] = describeTab(route, prefersBackground);
-  if (!options?.background) switchToWorkspace(route);
+  if (!options?.background) showWorkspace(route);
   if (window.isDestroyed() || window.webContents.isDestroyed()) return false;
   tabNavigation.navigateTab({ serverReference, tabUrl, options });
   return true;
@@ -208,7 +203,7 @@ function routeToHome(route: Route): boolean {
     logger.info("[serverView] Workspace home is occupied; opening in a tab", logFields(route));
     return routeToTab(route, false);
   }
-  switchToWorkspace(route, HOME_TAB_ID);
+  showWorkspace(route, HOME_TAB_ID);
   loadInHome(route, home).catch((error) => logHomeFailure(route, error));
   return true;
 }
@@ -234,17 +229,15 @@ function logHomeFailure(route: Route, error: unknown): void {
 /** Shows the workspace as the user left it, for a link that names only the workspace. */
 export function showWorkspaceAtUrl(window: BrowserWindow, serverUrl: string): boolean {
   const serverReference = resolveServerUrlToReference(serverUrl);
-  if (serverReference) switchToWorkspace({ window, serverReference });
+  if (serverReference) showWorkspace({ window, serverReference });
   return serverReference !== undefined;
 }
 
-function switchToWorkspace(
+function showWorkspace(
   { window, serverReference }: Pick<Route, "window" | "serverReference">,
   tabId?: string,
 ): void {
-  dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverReference });
-  if (tabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverReference, tabId } });
-  dispatch({ type: WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: serverReference, view: "server" } });
+  switchToWorkspace(serverReference, tabId);
   revealWindow(window);
 }
 
