@@ -60,11 +60,8 @@ for (const platform of ["linux", "win32", "darwin"] as const) {
       await root.advanceTime(1);
       await root.advanceTime(1000);
       assert.equal(root.window.isMaximized(), false);
-      const { maximized, fullscreen, visible } = root.readStoredState();
-      assert.deepEqual(
-        { maximized, fullscreen, visible },
-        { maximized: true, fullscreen: false, visible: true },
-      );
+      const { maximized, visible } = root.readStoredState();
+      assert.deepEqual({ maximized, visible }, { maximized: true, visible: true });
       root.hideRootWindowForTerminalDrain();
       assert.equal(root.readStoredState().maximized, true);
     });

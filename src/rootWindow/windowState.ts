@@ -75,7 +75,7 @@ function readNormalBounds(window: BrowserWindow): RootWindowState["bounds"] {
 function readRootWindowState(window: BrowserWindow): RootWindowState {
   const maximized = isRootWindowMaximized(window);
   const minimized = window.isMinimized();
-  const fullscreen = window.isFullScreen() && !rootWindow.isFullScreenForPage;
+  const fullscreen = window.isFullScreen();
   return {
     focused: true,
     visible: !isWindowHidden(window),

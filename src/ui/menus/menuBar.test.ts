@@ -114,14 +114,14 @@ test("workspaces get literal labels and nine accelerators, and one of the two ba
   }
 });
 
-test("the full-screen item also ends the full screen of a page, which does not tick it", async (t) => {
+test("the full-screen item also shows and ends the full screen of a page", async (t) => {
   const { root, menu } = await setUpMenu(t, "win32");
   const readState = async () => {
     await root.advanceTime(0);
     return [root.window.isFullScreen(), menu.item("showFullScreen")?.checked];
   };
   nativeWindow(root.window).setHtmlFullScreen(true);
-  assert.deepEqual(await readState(), [true, false]);
+  assert.deepEqual(await readState(), [true, true]);
   for (const isFullScreen of [false, true, false]) {
     menu.pick("showFullScreen");
     assert.deepEqual(await readState(), [isFullScreen, isFullScreen]);

@@ -101,11 +101,7 @@ function createFullScreenItem(): MenuEntry {
     accelerator: "F11",
     type: "checkbox",
     checked: isFullScreen,
-    click: revealing((window, item: Electron.MenuItem) => {
-      // Electron has already toggled the checkbox, which does not show a page's own full screen.
-      item.checked = isFullScreen;
-      window.setFullScreen(!window.isFullScreen());
-    }),
+    click: revealing((window, item: Electron.MenuItem) => window.setFullScreen(item.checked)),
   });
 }
 
