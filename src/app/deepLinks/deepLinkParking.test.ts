@@ -26,8 +26,7 @@ listen(PALVIX_WORKSPACE_SYNC_REQUESTED, () => events.push("refresh"));
 listen(SIDE_BAR_ADD_NEW_SERVER_CLICKED, () => events.push("sign-in"));
 
 const park = (page: string) => parkWorkspaceSignInLink(WORKSPACE + page, async () => events.push(page));
-const setWorkspaces = (url: string, accountUserHash = "mara") =>
-  desktopStore.set(rootStateAtom, { ...getState(), servers: [{ url, accountUserHash }] });
+const setWorkspaces = (url: string) => desktopStore.set(rootStateAtom, { ...getState(), servers: [{ url }] });
 
 function signIn(): void {
   const palvix = { ...INITIAL_STATE.palvix, isAuthenticated: true, accounts: [ACCOUNT] };
@@ -42,8 +41,6 @@ beforeEach(() => {
 test("when signed out, shows sign-in immediately, and opens only the latest link, once, after it", () => {
   park("first");
   park("second");
-  // An administrator's list adds the workspace during the sign-in.
-  setWorkspaces(WORKSPACE, "");
   setWorkspaces("https://tidewater.palvix.test/");
   assert.deepEqual(events.splice(0), ["sign-in", "sign-in"]);
   setWorkspaces(WORKSPACE);

@@ -54,8 +54,6 @@ export function parkWorkspaceSignInLink(
     }
     const serverUrl = getMatchingServerUrl(url, getDeepLinkServerUrls());
     if (!serverUrl) return;
-    // A workspace from an administrator's list has no account yet. Opening it would cancel the sign-in that it needs.
-    if (!getState().servers.some((server) => server.url === serverUrl && server.accountUserHash)) return;
     forget();
     logger.info("[Desktop deep link] Opening the parked link for its workspace");
     open(url, serverUrl).catch((error) => logger.warn("Failed to open a parked workspace link", error));
