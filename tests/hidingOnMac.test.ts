@@ -62,7 +62,7 @@ test("a page's dialogs are dismissed while others cover the window, and the user
   await page.waitFor("document.body.dataset.loop");
 });
 
-test("while the app is hidden, a quit question shows it again, and so does the next quit", async () => {
+test("while the app is hidden, a quit question shows it again", async () => {
   const page = await user.shownPage(server!.workspaceName!);
   await page.waitFor("document.documentElement.dataset.zorbelAppRendered");
   await page.evaluate("Zorbel.setMeetingActive(true)");
@@ -71,11 +71,6 @@ test("while the app is hidden, a quit question shows it again, and so does the n
   await automation.application.quit();
   await user.waitForMessageBox();
   await waitForWindow({ visible: true });
-
-  await application.press("Meta+h");
-  await waitForWindow({ visible: false });
-  await automation.application.quit();
-  await waitForWindow({ visible: true, focused: true });
   assert.match(await user.answer(), /call|meeting/i);
 
   await page.evaluate("Zorbel.setMeetingActive(false)");

@@ -12,7 +12,6 @@ import {
 } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
-import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
 import { confirmMeetingDisruption } from "../../workspaceContents/disruptionGuard.ts";
 import { bootstrapState } from "../startup/bootstrap.ts";
 import { isSystemSessionEnding } from "./quitBudget.ts";
@@ -39,13 +38,7 @@ function handleBeforeQuit(event: Electron.Event): void {
   event.preventDefault();
   // An OS shutdown, a relaunch or an update install exits the process itself.
   if (isSystemSessionEnding() || (isTerminalActionActive() && !isTerminalActionOwnedBy("quit"))) return;
-  if (isContinuingQuit) {
-    // The user may have hidden the window with the question. Does nothing once the quit is confirmed.
-    revealRootWindowForUserActivation().catch((error) =>
-      logger.warn("Could not show the question about the quit", error),
-    );
-    return;
-  }
+  if (isContinuingQuit) return;
   isContinuingQuit = true;
   const { didHandOff } = bootstrapState;
   (didHandOff ? quitWhenConfirmed() : quitDuringStartup()).catch((error) => {
