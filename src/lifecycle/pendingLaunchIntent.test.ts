@@ -7,6 +7,7 @@ import { useNewProfile } from "../testing/testLaunch.ts";
 import {
   clearPendingLaunchIntent,
   consumePendingUpdateLaunchIntent,
+  keepWaitingLinksAcrossRelaunch,
   markPendingLaunchIntentRouted,
   persistInterruptedAuthenticationDuringShutdown,
   persistPendingUpdateLaunchIntent,
@@ -113,11 +114,14 @@ test("ignores a file that cannot be deleted", (context) => {
 });
 
 test("saves links again for another relaunch until they have been routed", () => {
+  const waiting = [B];
+  keepWaitingLinksAcrossRelaunch(() => waiting);
   fs.writeFileSync(file, JSON.stringify(SAVED));
   consumePendingUpdateLaunchIntent();
   repersistUnroutedPendingLaunchIntent();
-  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [A]);
+  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [A, B]);
 
+  waiting.pop();
   markPendingLaunchIntentRouted();
   repersistUnroutedPendingLaunchIntent();
   assert.equal(fs.existsSync(file), false);

@@ -47,6 +47,8 @@ let collected:
  */
 let unrouted: LaunchIntent | undefined;
 
+let getWaitingLinks: (() => readonly string[]) | undefined;
+
 function getIntentPath(): string {
   return path.join(app.getPath("userData"), PENDING_LAUNCH_INTENTS_FILENAME);
 }
@@ -108,9 +110,19 @@ export function markPendingLaunchIntentRouted(): void {
   unrouted = undefined;
 }
 
+/**
+ * Registers a getter for links that are still waiting for the UI. A relaunch saves them, because it does not
+ * pass on this process's arguments.
+ */
+export function keepWaitingLinksAcrossRelaunch(getLinks: () => readonly string[]): void {
+  getWaitingLinks = getLinks;
+}
+
 /** Saves the links that start-up has not routed yet, so that they survive a relaunch. */
 export function repersistUnroutedPendingLaunchIntent(): void {
-  if (unrouted) persistPendingUpdateLaunchIntent(unrouted.args, unrouted);
+  const { args, authenticationInterrupted, reopen } = unrouted ?? EMPTY_INTENT;
+  const links = [...args, ...(getWaitingLinks?.() ?? [])];
+  if (reopen || links.length > 0) persistPendingUpdateLaunchIntent(links, { authenticationInterrupted });
 }
 
 export function clearPendingLaunchIntent(): void {

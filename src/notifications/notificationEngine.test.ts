@@ -254,11 +254,11 @@ test("a click leads to the target, to the page that notified, or to the workspac
 
 test("a click leads back to the meeting that the user is in, and does not load it again", async (t) => {
   const { notify, notifierSource, page } = createTestNotifications(t, { tabs: ["call", "notes*"] });
-  const navigateTab = t.mock.method(tabNavigation, "navigateTab");
   page.joinMeeting().url = `${HERE}meetings/7/live`;
-  await notify({ url: `${HERE}meetings/7` }, notifierSource);
+  const url = `${HERE}meetings/7`;
+  await notify({ url }, notifierSource);
   shownNotifications.click(shownNotifications.list()[0]!.id);
-  assert.deepEqual([readTabs(), navigateTab.mock.callCount()], [["call*", "notes"], 0]);
+  assert.deepEqual([readTabs(), tabNavigation.getWaitingUrls().includes(url)], [["call*", "notes"], false]);
 });
 
 test("a click on a message without a target leads to its chat once the page that notified is gone", async (t) => {

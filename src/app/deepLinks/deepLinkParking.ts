@@ -16,7 +16,12 @@ const logger = createLogger("deepLinks");
 const WORKSPACE_SIGN_IN_LINK_TTL_MS = 10 * MS_PER_MINUTE;
 const WORKSPACE_SIGN_IN_LINK_SYNC_GRACE_MS = 8000;
 
-let forgetPendingWorkspaceSignInLink: Undo | undefined;
+let pendingWorkspaceSignInLink: { readonly url: string; readonly forget: Undo } | undefined;
+
+/** Returns the parked link, if there is one. */
+export function getParkedLinks(): string[] {
+  return pendingWorkspaceSignInLink ? [pendingWorkspaceSignInLink.url] : [];
+}
 
 /**
  * Holds a link to an unknown workspace and opens it once that workspace is added. The user may have just been
@@ -27,7 +32,7 @@ export function parkWorkspaceSignInLink(
   url: string,
   open: (url: string, serverUrl: string) => Promise<unknown>,
 ): void {
-  forgetPendingWorkspaceSignInLink?.();
+  pendingWorkspaceSignInLink?.forget();
   const { isAuthenticated, accounts } = getState().palvix;
   const isSignedIn = isAuthenticated && accounts.length > 0;
   const hidden = select(selectRestorableWorkspaces).find(({ chatUrl }) =>
@@ -41,7 +46,7 @@ export function parkWorkspaceSignInLink(
     ({ servers }) => servers,
     (_servers, previous) => previous && resumeWorkspaceSignInLink(),
   );
-  forgetPendingWorkspaceSignInLink = forget;
+  pendingWorkspaceSignInLink = { url, forget };
   if (hidden) dispatch({ type: SIDE_BAR_RESTORE_SERVER_CLICKED, payload: hidden.serverId });
   else if (isSignedIn) requestWorkspaceRefresh();
   else showSignIn();
@@ -63,7 +68,7 @@ export function parkWorkspaceSignInLink(
     clearTimeout(expiry);
     clearTimeout(grace);
     unwatch();
-    forgetPendingWorkspaceSignInLink = undefined;
+    pendingWorkspaceSignInLink = undefined;
   }
 }
 

@@ -9,6 +9,7 @@ import { emitVetoable } from "../../../runtime/shell/shellEvents.ts";
 import {
   clearPendingLaunchIntent,
   consumePendingUpdateLaunchIntent,
+  repersistUnroutedPendingLaunchIntent,
 } from "../../lifecycle/pendingLaunchIntent.ts";
 import { cancelPendingRelaunchForSystemShutdown } from "../../lifecycle/relaunch.ts";
 import { claimTerminalAction, releaseTerminalAction } from "../../lifecycle/terminalAction.ts";
@@ -79,6 +80,15 @@ test("opens an emailed sign-up link in the browser, also if an administrator has
     assert.deepEqual(await takeOpened(), [url + page]);
   }
   desktopStore.set(rootStateAtom, state);
+});
+
+test("keeps a link that waits for its workspace across a relaunch", async () => {
+  const link = `https://larkspur.${PRODUCTION_ROOT}/notes`;
+  launchAgain(link);
+  await settle();
+  repersistUnroutedPendingLaunchIntent();
+  assert.deepEqual(consumePendingUpdateLaunchIntent().args, [link]);
+  clearPendingLaunchIntent();
 });
 
 test("saves links for the next start during an update install, except integration links", async () => {

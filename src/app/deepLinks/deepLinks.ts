@@ -4,14 +4,18 @@ import { getProcessArguments } from "../../lifecycle/launchArguments.ts";
 import { preserveLaunchIntentDuringQuit } from "../../lifecycle/launchDuringQuit.ts";
 import {
   consumePendingUpdateLaunchIntent,
+  keepWaitingLinksAcrossRelaunch,
   type LaunchIntent,
   markPendingLaunchIntentRouted,
 } from "../../lifecycle/pendingLaunchIntent.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { DESKTOP_APP_AUTH_CALLBACK_ACTION } from "../../palvixProtocol/appLinks.shared.ts";
 import { warnAboutInterruptedSignIn } from "../../rootWindow/messageBoxes.ts";
+import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
+import { getWaitingFileLinks } from "../../serverView/routing/fileLinks.ts";
 import { consumeEarlyOpenUrls, takeEarlySecondInstanceArgv } from "../launch/earlyLaunchCapture.ts";
 import { isLaunchLinkCandidate, isSupportedPendingLaunchArgument, parseSchemeLink } from "./deepLinkForms.ts";
+import { getParkedLinks } from "./deepLinkParking.ts";
 import {
   getHeldDeepLinks,
   holdDeepLinkUntilShellReady,
@@ -36,6 +40,7 @@ let launchIntent: LaunchIntent | undefined;
 
 /** Call before Electron is ready. Starts queueing links, or saving them if shutdown has already begun. */
 export function setupDeepLinks(): void {
+  keepWaitingLinksAcrossRelaunch(getWaitingLinks);
   consumeEarlyOpenUrls(receiveOpenedUrl);
   app.on("second-instance", (event, argv) => {
     event.preventDefault();
@@ -45,7 +50,7 @@ export function setupDeepLinks(): void {
 }
 
 export function hasPendingDeepLinkLaunch(): boolean {
-  return getHeldDeepLinks().length > 0 || getLaunchArguments(process.argv).some(isLaunchLinkCandidate);
+  return getWaitingLinks().length > 0;
 }
 
 export function loadPendingUpdateLaunchIntent(): void {
@@ -112,6 +117,13 @@ async function queueOrProcessDeepLink(link: string): Promise<void> {
 
 function getLaunchArguments(argv: readonly string[]): string[] {
   return getProcessArguments(argv).filter((argument) => !argument.startsWith("--"));
+}
+
+function getWaitingLinks(): string[] {
+  if (isDeepLinkRoutingReady) {
+    return [...getParkedLinks(), ...tabNavigation.getWaitingUrls(), ...getWaitingFileLinks()];
+  }
+  return [...getHeldDeepLinks(), ...getLaunchArguments(process.argv).filter(isLaunchLinkCandidate)];
 }
 
 /** Logs a rejected link if it looks like a sign-in callback. Logs its structure only, never its values. */

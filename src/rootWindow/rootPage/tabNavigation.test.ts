@@ -13,7 +13,7 @@ test("requests wait while the root page is loading, hung or crashed, and reach i
     send: (_channel: string, _reference: string, tabUrl: string) => sent.push(tabUrl),
   });
   const window = { webContents, isDestroyed: () => false } as unknown as BrowserWindow;
-  const { watchRootPage, navigateTab } = createTabNavigation();
+  const { watchRootPage, navigateTab, getWaitingUrls } = createTabNavigation();
   watchRootPage(window);
 
   const mount = () => ipc.emit("root-window/renderer-ready", {});
@@ -38,6 +38,7 @@ test("requests wait while the root page is loading, hung or crashed, and reach i
     assert.deepEqual(sent.splice(0), received, tabUrl);
   }
   const waiting = steps.slice(-5).map(([tabUrl]) => tabUrl);
+  assert.deepEqual(getWaitingUrls(), waiting);
   mount();
   assert.deepEqual(sent.splice(0), waiting);
 

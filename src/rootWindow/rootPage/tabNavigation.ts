@@ -66,6 +66,8 @@ export function createTabNavigation() {
       if (queue.length > MAX_WAITING_REQUESTS) queue.shift();
       flush();
     },
+    /** Returns the URLs that the root page has not received yet. */
+    getWaitingUrls: () => queue.map(({ tabUrl, options }) => options?.targetUrl ?? tabUrl),
   };
 }
 

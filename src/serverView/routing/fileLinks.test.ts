@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import { WORKSPACE_VIEW_USER_LOGGED_IN } from "../../store/actions.shared.ts";
@@ -11,7 +11,7 @@ const FILE = `${HERE}api/v1/file/report.pdf?file_hash=1`;
 
 test("a file link waits until its workspace is signed in and shows a page, and is then downloaded once", (t) => {
   loadTabs();
-  const { downloadFileLink, startFileDownloads } = createFileLinks();
+  const { downloadFileLink, startFileDownloads, getWaitingFileLinks } = createFileLinks();
   const downloads: unknown[] = [];
   const downloader = { downloadURL: (url: string) => downloads.push(url) };
   const report = (userLoggedIn: boolean) =>
@@ -23,12 +23,12 @@ test("a file link waits until its workspace is signed in and shows a page, and i
   report(false);
   page.emit("did-navigate");
   startFileDownloads();
-  assert.deepEqual(downloads, []);
+  assert.deepEqual([downloads, getWaitingFileLinks()], [[], [FILE]]);
 
   report(true);
   startFileDownloads();
   startFileDownloads();
-  assert.deepEqual(downloads, [FILE]);
+  assert.deepEqual([downloads, getWaitingFileLinks()], [[FILE], []]);
 });
 
 test("a file of a regional workspace is downloaded from the host that its page shows", (t) => {
@@ -41,28 +41,22 @@ test("a file of a regional workspace is downloaded from the host that its page s
   assert.deepEqual(downloads, [`${regional}api/v1/file/report.pdf?file_hash=1`]);
 });
 
-/** Returns the files that are downloaded once their workspace shows a page. */
-function openWorkspace(t: TestContext, startFileDownloads: () => void): string[] {
-  const downloads: string[] = [];
-  Object.assign(new TestPage(t), { downloadURL: (url: string) => downloads.push(url) });
-  startFileDownloads();
-  return downloads;
-}
-
-test("keeps the latest 32 waiting links", (t) => {
-  const { downloadFileLink, startFileDownloads } = createFileLinks();
+test("keeps the latest 32 waiting links", () => {
+  const { downloadFileLink, getWaitingFileLinks } = createFileLinks();
   for (let count = 0; count <= 32; count += 1) downloadFileLink(HERE, `${FILE}${count}`);
-  const downloads = openWorkspace(t, startFileDownloads);
-  assert.deepEqual([downloads.length, downloads[0]], [32, `${FILE}1`]);
+  assert.deepEqual([getWaitingFileLinks().length, getWaitingFileLinks()[0]], [32, `${FILE}1`]);
 });
 
 test("a waiting link counts once however often it is clicked, and only for 10 minutes", (t) => {
   t.mock.timers.enable({ apis: ["Date"] });
-  const { downloadFileLink, startFileDownloads } = createFileLinks();
-  downloadFileLink(HERE, `${FILE}0`);
+  const { downloadFileLink, getWaitingFileLinks } = createFileLinks();
+  downloadFileLink(THERE, FILE);
   downloadFileLink(HERE, FILE);
   t.mock.timers.setTime(MS_PER_MINUTE);
   downloadFileLink(HERE, FILE);
+  assert.deepEqual(getWaitingFileLinks(), [FILE, FILE]);
   t.mock.timers.setTime(10 * MS_PER_MINUTE);
-  assert.deepEqual(openWorkspace(t, startFileDownloads), [FILE]);
+  assert.deepEqual(getWaitingFileLinks(), [FILE]);
+  t.mock.timers.setTime(11 * MS_PER_MINUTE);
+  assert.deepEqual(getWaitingFileLinks(), []);
 });

@@ -50,7 +50,11 @@ export function createFileLinks() {
     },
     /** Call when a page has loaded. */
     startFileDownloads,
+    getWaitingFileLinks(): string[] {
+      dropExpiredLinks();
+      return [...waiting.values()].map(({ url }) => url);
+    },
   };
 }
 
-export const { downloadFileLink, startFileDownloads } = createFileLinks();
+export const { downloadFileLink, startFileDownloads, getWaitingFileLinks } = createFileLinks();
