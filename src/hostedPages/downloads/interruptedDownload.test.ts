@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { type DownloadItem, net } from "electron";
+import type { DownloadItem } from "electron";
 import { resumeWhenInterrupted } from "./interruptedDownload.ts";
 
 const TOTAL_BYTES = 100;
@@ -70,14 +70,6 @@ test("resumes an interrupted download with backoff, and gives up after an hour w
     if (countFailures() === 0) item.receive(item.resumes === 1 ? 50 : 30);
   }
   assert.deepEqual(delays, [2, 2, 4, 8, 16, 32, ...Array(60).fill(60), 0]);
-});
-
-test("tries seldom and without end while the network seems to be down", async (t) => {
-  const { countFailures, interrupt } = watch(t);
-  const isOnline = t.mock.method(net, "isOnline", () => false);
-  for (let attempt = 0; attempt < 10; attempt += 1) assert.equal(await interrupt(), 22);
-  isOnline.mock.mockImplementation(() => true);
-  assert.deepEqual([await interrupt(), countFailures()], [2, 0]);
 });
 
 test("gives up at once if the download cannot be resumed or the file cannot be written", async (t) => {

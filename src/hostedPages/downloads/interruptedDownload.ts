@@ -1,5 +1,5 @@
 import { dirname } from "node:path";
-import { type DownloadItem, net } from "electron";
+import type { DownloadItem } from "electron";
 import { listenTo } from "../../lang/listenTo.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
@@ -9,19 +9,16 @@ import { freeDiskBytes } from "../../platform/files/diskSpace.ts";
 const MAX_ATTEMPTS = 65;
 const FIRST_RETRY_DELAY_MS = 2000;
 const MAX_RETRY_DELAY_MS = MS_PER_MINUTE;
-/** After this many checks the download is resumed anyway: with some VPNs, `net.isOnline()` stays false. */
-const MAX_OFFLINE_CHECKS = 10;
 /** With less than this, the disk counts as full. */
 const MIN_FREE_BYTES = 1_000_000;
 
 /**
  * Resumes a download after its connection broke. Chromium closes all connections when the computer goes to sleep
  * or changes networks, and leaves it to the application to resume. Calls `giveUp`, which may delete the partial
- * file, after an hour of attempts that brought nothing new, not counting the time without a network.
+ * file, after an hour of attempts that brought nothing new.
  */
 export function resumeWhenInterrupted(item: DownloadItem, giveUp: () => void): Undo {
   let attempts = 0;
-  let offlineChecks = 0;
   let furthestByte = 0;
   let isWaiting = false;
   let isStopped = false;
@@ -30,25 +27,17 @@ export function resumeWhenInterrupted(item: DownloadItem, giveUp: () => void): U
   async function prepareRetry(): Promise<void> {
     const canRetry = attempts < MAX_ATTEMPTS && item.canResume() && (await canStillSave(item));
     if (isStopped) return;
-    if (canRetry) scheduleRetry();
-    else giveUp();
-  }
-
-  function scheduleRetry(): void {
+    if (!canRetry) {
+      giveUp();
+      return;
+    }
     const delay = Math.min(FIRST_RETRY_DELAY_MS * 2 ** attempts, MAX_RETRY_DELAY_MS);
     retryTimer = setTimeout(retry, delay).unref();
   }
 
   function retry(): void {
-    const isOnline = net.isOnline();
-    if (!isOnline && offlineChecks < MAX_OFFLINE_CHECKS) {
-      offlineChecks += 1;
-      scheduleRetry();
-      return;
-    }
-    offlineChecks = 0;
     isWaiting = false;
-    if (isOnline) attempts += 1;
+    attempts += 1;
     item.resume();
   }
 
