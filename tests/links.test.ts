@@ -80,13 +80,6 @@ test("a second instance brings the window to the front, passes on its links and 
   assert.doesNotMatch(application.output, /never-logged/);
 });
 
-test("a link that names only the workspace shows it as the user left it", async () => {
-  const tabs = await readTabs();
-  await application.startSecondInstance(linkTo("tidewater", "/"));
-  await application.shownPage({ url: FIRST_LINK });
-  assert.deepEqual(await readTabs(), tabs);
-});
-
 test("a non-workspace service URL opens in the browser, and is ignored if it bounces back", async () => {
   const link = `https://help.${PRODUCTION_ROOT}/shortcuts`;
   const { automation } = application;

@@ -6,13 +6,8 @@ import { consumePalvixOAuthCallback } from "../../palvix/signIn/browserSignIn.ts
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 import { isEmailedAuthPage } from "../../servers/authSurfaces.shared.ts";
 import { getZorbelWorkspaceOriginIdentity } from "../../servers/serviceHosts.shared.ts";
-import { areUrlsEquivalent } from "../../servers/tabMatching.shared.ts";
-import { getMatchingServerUrl, withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
-import {
-  openInSystemBrowser,
-  routeInternalWorkspaceUrl,
-  showWorkspaceAtUrl,
-} from "../../serverView/routing/workspaceRouting.ts";
+import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
+import { openInSystemBrowser, routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import { getDeepLinkServerUrls, isInternalWebLink, parseDeepLink } from "./deepLinkForms.ts";
 import { parkWorkspaceSignInLink } from "./deepLinkParking.ts";
 
@@ -58,8 +53,6 @@ async function openInBrowser(url: string): Promise<void> {
 async function openWorkspaceUrlInShell(url: string, fallbackServerUrl: string): Promise<void> {
   const window = await getRootWindow();
   if (isTerminalActionActive() || window.isDestroyed()) return;
-  const isStartPage = areUrlsEquivalent(withServerOrigin(fallbackServerUrl, url), fallbackServerUrl);
-  if (isStartPage && showWorkspaceAtUrl(window, fallbackServerUrl)) return;
   routeInternalWorkspaceUrl(window, url, { fallbackServerUrl, reason: "desktop-deep-link", openInTab: true });
 }
 

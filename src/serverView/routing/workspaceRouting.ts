@@ -226,17 +226,7 @@ function logHomeFailure(route: Route, error: unknown): void {
   logger.warn("[serverView] Failed to navigate workspace home", fields);
 }
 
-/** Shows the workspace as the user left it, for a link that names only the workspace. */
-export function showWorkspaceAtUrl(window: BrowserWindow, serverUrl: string): boolean {
-  const serverReference = resolveServerUrlToReference(serverUrl);
-  if (serverReference) showWorkspace({ window, serverReference });
-  return serverReference !== undefined;
-}
-
-function showWorkspace(
-  { window, serverReference }: Pick<Route, "window" | "serverReference">,
-  tabId?: string,
-): void {
+function showWorkspace({ window, serverReference }: Route, tabId?: string): void {
   switchToWorkspace(serverReference, tabId);
   revealWindow(window);
 }
