@@ -76,11 +76,9 @@ export function routeInternalWorkspaceUrl(
   options: WorkspaceRouteOptions,
 ): boolean {
   const { fallbackServerUrl, preferredServerReference = "", reason, openInTab, background = false } = options;
-  const matchedServerUrl = findWorkspaceUrl(targetUrl, fallbackServerUrl);
-  if (!matchedServerUrl) return routeWithoutWorkspace(targetUrl, options);
+  const serverUrl = findWorkspaceUrl(targetUrl, fallbackServerUrl);
+  if (!serverUrl) return routeWithoutWorkspace(targetUrl, options);
 
-  // Can't throw: the URL was matched by its parsed origin.
-  const serverUrl = new URL(matchedServerUrl).href;
   const preferred = isHttpUrl(preferredServerReference) ? undefined : preferredServerReference;
   const serverReference = resolveServerUrlToReference(serverUrl, preferred) ?? serverUrl;
   const route = { window, targetUrl, serverUrl, serverReference, reason };
