@@ -25,6 +25,7 @@ for (const platform of ["darwin", "win32"] as const) {
     await (await waitForOffer("Slack")).click("button", { text: "Not now" });
     await application.quit();
     await application.restart();
+    await application.waitForOutput(/Meeting activity detected/);
     // If Slack's meeting were offered again, Zoom's would not be.
     use("Slack", "Zoom");
     await waitForOffer("Zoom");

@@ -23,7 +23,6 @@ function createDetector(t: TestContext, { isWatched = false } = {}) {
     nativeHelperRetryAfter: 0,
     isUnattended: false,
     detectsUnknown: false,
-    suppressed: [] as string[],
     polls: [] as number[],
     detected: [] as string[],
     availability: [] as string[],
@@ -58,10 +57,7 @@ function createDetector(t: TestContext, { isWatched = false } = {}) {
     detector,
     state,
     async start() {
-      detector.start(
-        ({ platform }) => state.detected.push(`${getTime()} ${platform}`),
-        ({ platform }) => state.suppressed.includes(platform),
-      );
+      detector.start(({ platform }) => state.detected.push(`${getTime()} ${platform}`));
       await settle();
     },
     /** Lets seconds pass, and changes which applications use the microphone first. */
@@ -132,10 +128,9 @@ test("a retained application is reported after a break and the end of the retent
   detector.stop();
 });
 
-test("reports one application at a time, known ones first, and passes over suppressed ones", async (t) => {
+test("reports one application at a time, known ones first", async (t) => {
   const { detector, state, start, wait, takeDetected } = createDetector(t);
-  state.active = ["Zoom", "Slack", "Audio Tool", "Microsoft Teams"];
-  state.suppressed = ["Slack"];
+  state.active = ["Zoom", "Audio Tool", "Microsoft Teams"];
   state.detectsUnknown = true;
   await start();
   await wait(60);

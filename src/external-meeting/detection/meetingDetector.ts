@@ -31,7 +31,6 @@ interface MeetingDetectorOptions {
 /** From one `start` to the next `stop`. */
 interface Run {
   readonly onDetected: (meeting: DetectedMeeting) => void;
-  readonly isSuppressed: (meeting: DetectedMeeting) => boolean;
   watch?: MicrophoneWatch;
   timer?: NodeJS.Timeout;
   isPollInFlight: boolean;
@@ -53,17 +52,11 @@ export class MeetingDetector {
     this.#options = options;
   }
 
-  /**
-   * Calls `onDetected` for each new meeting, except those for which `isSuppressed` returns true. Does nothing if the
-   * detector is running.
-   */
-  start(
-    onDetected: (meeting: DetectedMeeting) => void,
-    isSuppressed: (meeting: DetectedMeeting) => boolean,
-  ): void {
+  /** Calls `onDetected` for each new meeting. Does nothing if the detector is running. */
+  start(onDetected: (meeting: DetectedMeeting) => void): void {
     const { microphoneUsers } = this.#options;
     if (this.#run || microphoneUsers.isNativeOwnershipDetectionUnsupported) return;
-    const run: Run = { onDetected, isSuppressed, isPollInFlight: false, hasChangeDuringPoll: false };
+    const run: Run = { onDetected, isPollInFlight: false, hasChangeDuringPoll: false };
     this.#run = run;
     this.#lastProbeAt = 0;
     microphoneUsers.resetNativeHelperBackoff();
@@ -170,10 +163,7 @@ export class MeetingDetector {
     const relevant = processes.filter(
       ({ name }) => includesUnknown || normalizeExternalMeetingAppName(name) !== undefined,
     );
-    const started = this.#sessions.reconcileSourceSessions(relevant, now);
-    const chosen = selectBestMeetingProcess(
-      started.filter((process) => !run.isSuppressed(detectedMeetingFromProcess(process))),
-    );
+    const chosen = selectBestMeetingProcess(this.#sessions.reconcileSourceSessions(relevant, now));
     const delay = this.#getNextDelay(run, now);
     if (chosen) {
       logger.debug("Application started an input stream — triggering detection");

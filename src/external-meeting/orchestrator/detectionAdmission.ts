@@ -74,12 +74,7 @@ export class DetectionAdmission {
     if (!this.shouldRunDetector()) return;
     const { appDetector, calendarDetector } = this.#options.detection;
     this.syncCalendarWorkspaceContext(resolveCurrentWorkspaceTarget()?.identity);
-    if (supportsAppDetection()) {
-      appDetector.start(
-        (meeting) => this.#report(meeting),
-        (meeting) => this.#isDetectedSourceSuppressed(meeting),
-      );
-    }
+    if (supportsAppDetection()) appDetector.start((meeting) => this.#report(meeting));
     calendarDetector.start((event) => this.#report(toCalendarDetectedMeeting(event)));
   }
 
@@ -151,7 +146,7 @@ export class DetectionAdmission {
 
   async #onMeetingDetected(detected: DetectedMeeting): Promise<void> {
     logger.info("Meeting activity detected");
-    const workspaceIdentity = this.#admitDetectedMeeting();
+    const workspaceIdentity = this.#admitDetectedMeeting(detected);
     if (!workspaceIdentity) {
       this.#releaseCalendarEvent(detected, this.#calendarWorkspaceKey);
       return;
@@ -180,7 +175,7 @@ export class DetectionAdmission {
   }
 
   /** Returns the workspace to offer the meeting in, or undefined if it must not be offered. */
-  #admitDetectedMeeting(): WorkspaceIdentity | undefined {
+  #admitDetectedMeeting(meeting: DetectedMeeting): WorkspaceIdentity | undefined {
     const refuse = (reason: string) => {
       logger.debug(`Ignoring detection — ${reason}`);
       return undefined;
@@ -189,6 +184,7 @@ export class DetectionAdmission {
     if (!desktopStore.get(isExternalMeetingDetectionEnabledAtom)) {
       return refuse("auto-detected meetings disabled");
     }
+    if (this.#isDetectedSourceSuppressed(meeting)) return refuse("muted or already dismissed");
     const target = resolveCurrentWorkspaceTarget();
     if (!target) return refuse("no Zorbel workspace is available");
     return target.identity;
