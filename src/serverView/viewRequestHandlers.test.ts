@@ -3,6 +3,7 @@ import { test } from "node:test";
 import type { BrowserWindow } from "electron";
 import { PRODUCTION_ROOT, REGIONAL_AUTHORITY } from "../palvixProtocol/serviceHostNames.shared.ts";
 import { answerMessageBoxes, CANCEL, CONFIRM, HERE, TestPage, THERE } from "../testing/testPages.ts";
+import { noteLoadGivenUp } from "../workspaceContents/pageState.ts";
 import { navigateView, reloadView } from "./viewRequestHandlers.ts";
 
 const window = { isDestroyed: () => true } as BrowserWindow;
@@ -45,13 +46,16 @@ test("prompts only for a navigation to a different URL in the same workspace", a
 test("loads the URL that a tab already shows only if the page has crashed or failed", async (t) => {
   const url = `${HERE}a`;
   const page = new TestPage(t, "a");
-  await navigateView({ ...tab, url }, window);
-  page.hasCrashed = true;
-  await navigateView({ ...tab, url }, window);
-  page.hasCrashed = false;
-  page.emit("did-navigate", {}, url, 503);
-  await navigateView({ ...tab, url }, window);
-  assert.deepEqual(page.loads, [url, url]);
+  for (const [state, enter, loads] of [
+    ["loaded", () => {}, []],
+    ["crashed", () => page.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 }), [url]],
+    ["server error", () => page.emit("did-navigate", {}, url, 503), [url]],
+    ["no answer", () => noteLoadGivenUp(page.startLoad(url).contents, { errno: -7 }), [url]],
+  ] as const) {
+    enter();
+    await navigateView({ ...tab, url }, window);
+    assert.deepEqual(page.loads.splice(0), loads, state);
+  }
 });
 
 test("loads the page that a tab is leaving, but not one that it is already loading", async (t) => {

@@ -11,7 +11,7 @@ import { currentViewAtom } from "../state/settings/currentView.shared.ts";
 import { desktopStore, getState } from "../store/store.shared.ts";
 import { confirmWorkspaceDocumentDisruption } from "../workspaceContents/disruptionGuard.ts";
 import { isServerWebContentsOccupied } from "../workspaceContents/mediaOwnership.ts";
-import { getTargetUrl, showsWebApp } from "../workspaceContents/pageState.ts";
+import { getPageFailure, getTargetUrl, showsWebApp } from "../workspaceContents/pageState.ts";
 import { getServerUrlByWebContentsId } from "../workspaceContents/workspaceContents.ts";
 import { preconnectWorkspace } from "./preconnect.ts";
 import { routeInternalWorkspaceUrl } from "./routing/workspaceRouting.ts";
@@ -99,7 +99,7 @@ export async function navigateView(
   if (!contents || !serverUrl) return navigateServerWebContentsView(request);
   if (!isWorkspaceNavigationUrlAllowed(url, serverUrl)) return;
   const isElsewhere = !areUrlsEquivalent(withServerOrigin(serverUrl, getTargetUrl(contents)), url);
-  const isWorking = (showsWebApp(contents) || contents.isLoadingMainFrame()) && !contents.isCrashed();
+  const isWorking = (showsWebApp(contents) || contents.isLoadingMainFrame()) && !getPageFailure(contents);
   // For a URL with a parameter such as `token`, the root page can't tell that the tab already shows it: tabs are
   // stored without these. Loading it again would end a meeting there.
   if (tabId !== HOME_TAB_ID && !isElsewhere && isWorking) return;
