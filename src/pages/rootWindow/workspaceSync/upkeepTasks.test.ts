@@ -1,10 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { currentViewAtom } from "../../../state/settings/currentView.shared.ts";
 import * as actions from "../../../store/actions.shared.ts";
 import { desktopStore, dispatch } from "../../../store/store.shared.ts";
 import { createMembership } from "../../../testing/accounts/accountListFixtures.ts";
 import { fakeMainProcess } from "../../../testing/fakeMainProcess.ts";
+import { RETRY_BASE_MS } from "./syncLoop.ts";
 import { answerSyncRequests, completePendingLogin, completeWorkspaceLogins } from "./upkeepTasks.ts";
 import { toWorkspaceEntry } from "./workspaceEntries.ts";
 
@@ -45,7 +47,7 @@ test("a workspace's sign-in result is completed only if it names a token and an 
   );
 });
 
-test("a restored workspace is selected once added, also if a sync was under way", async (t) => {
+test("a restored workspace is selected once added, even if the network fails first", async (t) => {
   const main = fakeMainProcess(t);
   const entry = toWorkspaceEntry(createMembership(1, {}), "", "mara");
   main.setState({ userHash: "mara", hiddenWorkspaceIds: [entry.serverId], hiddenWorkspaces: [entry] });
@@ -54,12 +56,15 @@ test("a restored workspace is selected once added, also if a sync was under way"
     dispatch({ type: actions.PALVIX_ADD_WORKSPACE, payload: { server } });
     return true;
   });
-  syncWorkspaces.mock.mockImplementationOnce(async () => false);
+  for (const call of [0, 1, 2]) syncWorkspaces.mock.mockImplementationOnce(async () => false, call);
   t.after(answerSyncRequests(syncWorkspaces));
 
   dispatch({ type: actions.SIDE_BAR_RESTORE_SERVER_CLICKED, payload: "unknown" });
   assert.equal(syncWorkspaces.mock.callCount(), 0);
   dispatch({ type: actions.SIDE_BAR_RESTORE_SERVER_CLICKED, payload: entry.serverId });
-  await main.wait();
+  await main.wait(RETRY_BASE_MS);
   assert.deepEqual(desktopStore.get(currentViewAtom), { url: entry.serverId });
+  await main.wait(MS_PER_MINUTE);
+  main.setOnline(true);
+  assert.equal(syncWorkspaces.mock.callCount(), 4);
 });

@@ -64,30 +64,49 @@ export function completeWorkspaceLogins(completeLogin: CompleteLogin): Undo {
 }
 
 export function answerSyncRequests(syncWorkspaces: SyncWorkspaces): Undo {
+  const restores = new Map<string, Undo>();
   return combineUndos(
     listen(PALVIX_WORKSPACE_SYNC_REQUESTED, ({ payload }) => {
       logger.info("[Shell] Workspace refresh requested by main:", payload.reason);
       void syncWorkspaces();
     }),
-    listen(
-      SIDE_BAR_RESTORE_SERVER_CLICKED,
-      ({ payload }) => void showRestoredWorkspace(payload, syncWorkspaces),
-    ),
+    listen(SIDE_BAR_RESTORE_SERVER_CLICKED, ({ payload }) => {
+      restores.get(payload)?.();
+      restores.set(payload, showRestoredWorkspace(payload, syncWorkspaces));
+    }),
+    () => {
+      for (const stop of restores.values()) stop();
+    },
   );
 }
 
-/** Selects a workspace that the user has taken back from the hidden ones, once a sync has added it. */
-async function showRestoredWorkspace(serverId: string, syncWorkspaces: SyncWorkspaces): Promise<void> {
+/**
+ * Syncs until the workspace is back in the side bar, then selects it unless the user has moved on. Giving up
+ * earlier would leave it in neither the side bar nor the menu of hidden workspaces.
+ */
+function showRestoredWorkspace(serverId: string, syncWorkspaces: SyncWorkspaces): Undo {
+  const initialView = desktopStore.get(currentViewAtom);
   const isWanted = () => {
     const { palvix } = getState();
     const entry = palvix.workspaces.find((workspace) => workspace.serverId === serverId);
     return entry !== undefined && getSignedInWorkspaceOwners(palvix).has(entry.accountUserHash);
   };
-  if (!isWanted()) return;
-  // The first call may join a sync that started before the restore, which is stale now.
-  if (!(await syncWorkspaces())) await syncWorkspaces();
-  const isAdded = getState().servers.some((server) => getServerId(server) === serverId);
-  if (isAdded && isWanted()) selectWorkspace(serverId);
+  const isAdded = () => getState().servers.some((server) => getServerId(server) === serverId);
+  const attempt = async () => {
+    // The first call may join a sync that started before the restore, which is stale now.
+    const hasSynced = isWanted() && ((await syncWorkspaces()) || (await syncWorkspaces()));
+    return hasSynced || isAdded() || !isWanted();
+  };
+  const stop: Undo = startWorkspaceSyncLoop(
+    attempt,
+    () => {
+      stop();
+      const hasMovedOn = desktopStore.get(currentViewAtom) !== initialView;
+      if (isAdded() && isWanted() && !hasMovedOn) selectWorkspace(serverId);
+    },
+    { retryAttempt: 0 },
+  );
+  return stop;
 }
 
 /** Leaves the set-up screen once the account that was waiting there has its first workspace. */
