@@ -102,8 +102,8 @@ function show(): void {
 /** Shows new contents, but keeps a view that does not show them and a message that is being typed. */
 function update(contents: WorkspaceContents): void {
   page.contents = contents;
-  // Replacing a button while it is pressed would lose the click.
-  if (main.matches(":active")) {
+  // Replacing a button or link while it is pressed would lose the click.
+  if (document.body.matches(":active")) {
     const updateAfterClick = () => setTimeout(() => update(page.contents));
     addEventListener("pointerup", updateAfterClick, { once: true });
     return;
