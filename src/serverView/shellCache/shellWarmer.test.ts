@@ -197,7 +197,8 @@ test("a warm waits during a call, and ends without a warning if it is stopped me
     });
   };
   const holdAfter = async (path: string) => {
-    await cache.runUntil(() => cache.machine.isBusy);
+    const logged = cache.log.length;
+    await cache.runUntil(() => cache.log.length > logged);
     const end = Date.now() + MS_PER_MINUTE;
     await cache.runUntil(() => Date.now() > end);
     assert.equal(cache.takePaths().at(-1), path);
