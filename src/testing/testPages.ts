@@ -67,7 +67,7 @@ export class TestPage extends EventEmitter {
   work: keyof typeof CONSENT_LISTENERS = "saved";
   /** False until the user has clicked or typed in the page. */
   isUsed = true;
-  readonly document = { contentType: "text/html" };
+  readonly document = { readyState: "complete", contentType: "text/html" };
   hasCrashed = false;
   #isDestroyed = false;
   readonly #stopTracking = attachWorkspaceMediaTracking(this.contents);
@@ -134,7 +134,15 @@ export class TestPage extends EventEmitter {
     const navigator = { userActivation: { hasBeenActive: this.isUsed } };
     const { document } = this;
     const location = new URL(this.url);
-    return runInNewContext(code, { window, CustomEvent, navigator, document, location });
+    return runInNewContext(code, {
+      window,
+      CustomEvent,
+      navigator,
+      document,
+      location,
+      performance,
+      setTimeout,
+    });
   }
 
   show(): this {

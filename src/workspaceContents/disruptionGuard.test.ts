@@ -28,7 +28,7 @@ test("does not prompt when nothing is at risk, and returns synchronously with no
   unavailable.emit("did-navigate", {}, unavailable.url, 502);
   Object.assign(new TestPage(t, "failed"), { url: "chrome-error://chromewebdata/", work: "unaware" });
   Object.assign(new TestPage(t, "starting"), { isUsed: false, work: "unaware" });
-  const document = { contentType: "image/png" };
+  const document = { readyState: "complete", contentType: "image/png" };
   Object.assign(new TestPage(t, "image"), { work: "unaware", document });
   const { contents } = new TestPage(t, "saved");
   assert.equal(await confirmMeetingDisruption("quit"), true);
@@ -157,6 +157,16 @@ test("waits five seconds for unresponsive pages, in parallel", async (t) => {
   t.mock.timers.tick(1);
   assert.equal(await answer, true);
   assert.equal(asked[0]?.title, "Check Your Work Before Leaving");
+});
+
+test("asks a page that is still loading until it listens", async (t) => {
+  const asked = answerMessageBoxes(t, () => CANCEL);
+  const document = { readyState: "interactive", contentType: "text/html" };
+  const page = Object.assign(new TestPage(t), { work: "unaware", document });
+  const answer = confirmMeetingDisruption("quit");
+  page.work = "saved";
+  assert.equal(await answer, true);
+  assert.deepEqual(asked, []);
 });
 
 test("prompts up to three times if the pages change meanwhile, and only a quit then still goes ahead", async (t) => {

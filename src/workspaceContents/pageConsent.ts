@@ -5,19 +5,30 @@ import { captureWorkspaceDocumentLifetime, runInDocument } from "./documentLifet
 import { showsWebApp } from "./pageState.ts";
 
 const CONSENT_TIMEOUT_MS = 5000;
+/** A page that loads for longer, such as one that streams its text, counts as loaded. */
+const LOADING_WAIT_MS = 1000;
 
 /** The page gave no answer, but the user has not clicked or typed in it yet, or it shows an image or other file. */
 const UNUSED = "unused";
 
-/** Chromium's error page has no unsaved work and no listener to say so, so it always consents. */
-const ASK_FOR_CONSENT = `(() => {
+/**
+ * Asks again while the page loads, because its listener may still be missing. Chromium's error page has no unsaved
+ * work and no listener to say so, so it always consents.
+ */
+const ASK_FOR_CONSENT = `(async () => {
   if (location.protocol === "chrome-error:") return true;
   if (!document.contentType.includes("html")) return ${JSON.stringify(UNUSED)};
-  const detail = { acknowledged: false };
-  const event = new CustomEvent(${JSON.stringify(DESKTOP_BEFORE_DISCARD_EVENT)}, { cancelable: true, detail });
-  if (!window.dispatchEvent(event)) return false;
-  if (detail.acknowledged === true) return true;
-  return navigator.userActivation.hasBeenActive ? null : ${JSON.stringify(UNUSED)};
+  const deadline = performance.now() + ${LOADING_WAIT_MS};
+  for (;;) {
+    const isLoaded = document.readyState === "complete" || performance.now() >= deadline;
+    const detail = { acknowledged: false };
+    const event = new CustomEvent(${JSON.stringify(DESKTOP_BEFORE_DISCARD_EVENT)}, { cancelable: true, detail });
+    if (!window.dispatchEvent(event)) return false;
+    if (detail.acknowledged === true) return true;
+    if (!navigator.userActivation.hasBeenActive) return ${JSON.stringify(UNUSED)};
+    if (isLoaded) return null;
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
 })()`;
 
 /** A navigation that the page's `beforeunload` handler may refuse. */
