@@ -363,6 +363,8 @@ test("a page loads although its renderer process crashed before the first load",
     if (lost.length < 2) {
       lost.push(target.id);
       target.devtools.sendAndForget("Page.crash");
+      // The renderer can answer the set-up's commands first, although they are sent later.
+      await target.crashed;
     }
     return target;
   });
