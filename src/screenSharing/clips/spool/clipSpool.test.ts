@@ -221,8 +221,18 @@ test("a crashed page's clip is offered when the page has loaded again, a closed 
   closed.emit("destroyed");
   for (let turn = 0; turn < 100; turn += 1) await nextTurn();
   assert.equal(readQuestions().length, 1);
-  await offerRecovery();
-  assert.equal(readQuestions().length, 2);
+  while (readQuestions().length === 1) await offerRecovery();
+});
+
+test("a crashed page's clip is complete before it is offered, even if the page has loaded again by then", async (t) => {
+  const { append, readQuestions } = start(t);
+  const page = new TestPage(t);
+  await append(page, "take-0001", 0, "one");
+  const pending = append(page, "take-0001", 1, "two");
+  page.emit("render-process-gone", {}, { reason: "crashed" });
+  page.navigate();
+  while (readQuestions().length === 0) await nextTurn();
+  assert.equal(await pending, true);
 });
 
 test("Not Now keeps the clips for the next start, and Discard deletes them", async (t) => {

@@ -89,31 +89,33 @@ export class LiveTakes {
     if (this.#watchedContents.has(page)) return;
     this.#watchedContents.add(page);
     const { id } = page;
-    let hasCrashedWithTakes = false;
+    let retiredByCrash: Promise<unknown> | undefined;
     const events = listenTo(page);
     events.on("render-process-gone", () => {
-      hasCrashedWithTakes ||= this.ownsTakes(id);
-      void this.#retireTakesOf(id);
+      retiredByCrash ??= this.#retireTakesOf(id);
     });
     events.once("destroyed", () => void this.#retireTakesOf(id));
     onMainFrameDocumentCommitted(page, () => {
-      const hadTakes = hasCrashedWithTakes || this.ownsTakes(id);
-      hasCrashedWithTakes = false;
-      const retired = this.#retireTakesOf(id);
-      if (!hadTakes) return;
+      const retired = retiredByCrash ?? this.#retireTakesOf(id);
+      retiredByCrash = undefined;
       retired
-        .then(this.#offerRecovery)
+        ?.then(this.#offerRecovery)
         .catch((error) => logger.warn("Could not offer a clip left by a reloaded page", error));
     });
   }
 
-  /** Ends the page's clips. Resolves when their files are complete and can be offered to the user. */
-  async #retireTakesOf(pageId: number): Promise<void> {
+  /**
+   * Ends the page's clips. The promise resolves when their files are complete and can be offered to the user, and is
+   * undefined if there are none.
+   */
+  #retireTakesOf(pageId: number): Promise<unknown> | undefined {
     for (const [takeId, ownerId] of this.#unspooledTakeOwners) {
       if (ownerId === pageId) this.#unspooledTakeOwners.delete(takeId);
     }
-    await Promise.all(
-      this.#listTakesOf(pageId).map(async (take) => {
+    const takes = this.#listTakesOf(pageId);
+    if (takes.length === 0) return undefined;
+    return Promise.all(
+      takes.map(async (take) => {
         await take.retire();
         this.#takes.delete(take.takeId);
       }),
