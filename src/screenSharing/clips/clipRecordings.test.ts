@@ -89,6 +89,7 @@ test("only a clip that has something to save is shown after its capture", (t) =>
     ["countdown 0, stop", "saving 0, after the capture"],
     ["countdown 0, stop, none", ""],
     ["paused 3", "saving 3, after the capture"],
+    ["none, saving 4", "saving 4, after the capture"],
   ] as const) {
     record();
     for (const step of last.split(", ")) {
@@ -219,7 +220,23 @@ test("a page can record its camera while it saves a clip", (t) => {
   report("camera paused 1");
   report("saving 6");
   assert.equal(readShown(), "camera, saving 6, after the capture");
+  report("none");
+  assert.equal(readShown(), "saving 6, after the capture");
   assert.ok(isProtected(page));
+});
+
+test("a page can save two clips at once", (t) => {
+  const { page, clips, report, record, isProtected } = setUp(t);
+  for (let count = 0; count < 2; count += 1) {
+    record();
+    page.reportCapture("tracked-stop");
+  }
+  report("none");
+  assert.ok(report("saving 9"));
+  assert.equal(readShown(), "saving 9, after the capture");
+  assert.ok(clips.isSaving && isProtected(page));
+  report("none");
+  assert.ok(!clips.isSaving && !isProtected(page));
 });
 
 test("refuses the reports of a page that neither captures nor records, while another page captures", (t) => {
@@ -251,6 +268,7 @@ test("a clip of the camera alone is recorded without a capture, and protected wh
   // Saved while another page captures.
   report("camera recording 1", other);
   record();
+  assert.equal(report("camera saving 2"), false);
   report("camera saving 2", other);
   assert.equal(readShown(), "capture, recording 5");
   assert.ok(isProtected(other));

@@ -18,9 +18,13 @@ const CLIP_STOP_SAVING_REPORT_TIMEOUT = 8000;
 /** How long a page that saves the clip has to give up the capture. */
 const CLIP_STOP_FALLBACK_DELAY = 4000;
 
-/** Reports do not name their clip. Each is about the first of these that its page has. */
+/**
+ * Reports do not name their clip. Each is about the first of these that its page has. The end of a clip goes to one
+ * that is being recorded first, because its next report corrects a mistake.
+ */
 const CLIPS_BY_REPORT = {
   camera: ["camera", "saving"],
+  end: ["captured", "camera", "saving"],
   other: ["captured", "saving", "camera"],
 } as const;
 
@@ -95,7 +99,8 @@ export class ClipRecordings {
       saving: this.#savingClips.has(page),
       camera: clips.grantlessClipRecording?.page === page || (isLive && (isCameraOnly || !grant)),
     };
-    switch (CLIPS_BY_REPORT[isCameraOnly ? "camera" : "other"].find((clip) => has[clip])) {
+    const kind = isCameraOnly ? "camera" : state ? "other" : "end";
+    switch (CLIPS_BY_REPORT[kind].find((clip) => has[clip])) {
       case "captured":
         if (!this.#returnToShare(state)) this.#applyGrantClipReport(state);
         return true;
@@ -106,7 +111,9 @@ export class ClipRecordings {
         this.#cameraOnlyClip.setGrantlessClipRecording(page, state);
         return true;
       default:
-        return isCapturing;
+        if (isCameraOnly || !isCapturing) return false;
+        this.#applyGrantClipReport(state);
+        return true;
     }
   }
 

@@ -14,13 +14,13 @@ const CLIP_SAVING_GRACE_MS = 8000;
 const CLIP_SAVING_GRACE_CEILING_MS = 10 * MS_PER_MINUTE;
 
 /**
- * Clips that their pages still save after the capture has ended, at most one for each page. Their pages count as
- * capturing meanwhile. The pill shows the latest one, until the next capture needs the pill.
+ * Clips that their pages still save after the capture has ended. Their pages count as capturing meanwhile. The pill
+ * shows the latest one, until the next capture needs the pill.
  */
 export class SavingClips {
   readonly #session: CaptureSession;
-  /** Maps each page that saves a clip to what ends its protection. */
-  readonly #releases = new Map<WebContents, Undo>();
+  /** Maps each page to the number of clips that it saves, and to what ends its protection. */
+  readonly #pages = new Map<WebContents, { clipCount: number; readonly release: Undo }>();
   #clipSavingGraceTimer: NodeJS.Timeout | undefined;
 
   constructor(session: CaptureSession) {
@@ -28,18 +28,18 @@ export class SavingClips {
   }
 
   get isEmpty(): boolean {
-    return this.#releases.size === 0;
+    return this.#pages.size === 0;
   }
 
   has(page: WebContents): boolean {
-    return this.#releases.has(page);
+    return this.#pages.has(page);
   }
 
   /** Does not broadcast. `lastReport` may be from before the clip was saved. */
   beginSavingClipGrace(page: WebContents, lastReport: ClipRecordingState): void {
-    const releaseEarlier = this.#releases.get(page);
-    this.#releases.set(page, this.#protect(page));
-    releaseEarlier?.();
+    const earlier = this.#pages.get(page);
+    this.#pages.set(page, { clipCount: (earlier?.clipCount ?? 0) + 1, release: this.#protect(page) });
+    earlier?.release();
     this.parkSavingClipRetention();
     if (this.#session.grant) return;
     const { elapsedMs, uploadProgress = 0 } = lastReport;
@@ -77,18 +77,24 @@ export class SavingClips {
     return this.#session.clips.savingClipRecording?.page === page;
   }
 
-  /** Null means that the clip is saved. A report that it is being recorded is a late one, and changes nothing. */
+  /**
+   * Call only if the page saves a clip. Null means that one is saved. A report that it is being recorded is a late
+   * one, and changes nothing.
+   */
   handleReport(page: WebContents, state: ClipRecordingState | null): void {
-    if (!state) this.#end(page);
-    else if (state.status === "saving" && this.#isShown(page)) {
+    if (!state) {
+      const saving = this.#pages.get(page)!;
+      saving.clipCount -= 1;
+      if (saving.clipCount === 0) this.#end(page);
+    } else if (state.status === "saving" && this.#isShown(page)) {
       this.#show(page, state);
       this.#session.broadcastOverlayState();
     }
   }
 
   #end(page: WebContents): void {
-    this.#releases.get(page)?.();
-    this.#releases.delete(page);
+    this.#pages.get(page)?.release();
+    this.#pages.delete(page);
     if (!this.#isShown(page)) return;
     this.parkSavingClipRetention();
     this.#session.broadcastOverlayState();
@@ -96,7 +102,7 @@ export class SavingClips {
 
   tearDown(): void {
     this.parkSavingClipRetention();
-    for (const release of this.#releases.values()) release();
-    this.#releases.clear();
+    for (const { release } of this.#pages.values()) release();
+    this.#pages.clear();
   }
 }
