@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -13,7 +13,9 @@ const appData = mkdtempSync(join(tmpdir(), "zorbel-lifetimes-"));
 after(() => rmSync(appData, { recursive: true, force: true, maxRetries: 5 }));
 
 const PREPARATION = `
-  import { session } from "${new URL("../session/session.ts", import.meta.url)}";
+  import { idleBrowser, session } from "${new URL("../session/session.ts", import.meta.url)}";
+  // The partition has no page, so its Chromium would be closed while a busy machine still runs the test.
+  idleBrowser.timeout = 1_000_000;
   const kept = session.fromPartition("persist:Kept");
   const url = "https://team.palvix.test/";
 `;
@@ -70,7 +72,8 @@ test("the application exits with a clear message when Chromium is killed", async
   const exitOutput = once(child.stdout!, "data");
   const exit = once(child, "exit");
   const waitForBrowserToEnd = watchProcesses(OWN_BROWSER);
-  for (const id of findProcesses(OWN_BROWSER)) process.kill(id, "SIGKILL");
+  // Ignores the processes that end together with an earlier one, unlike `process.kill`.
+  spawnSync("kill", ["-KILL", ...findProcesses(OWN_BROWSER).map(String)]);
   assert.deepEqual(await exit, [1, null]);
   assert.match(await stderr, /Chromium exited unexpectedly \(SIGKILL\)/);
   assert.equal(String(await exitOutput), "exit code 1\n");
