@@ -91,9 +91,18 @@ test("emits 'unresponsive' for a hung page and 'responsive' when it recovers", a
   context.after(() => Object.assign(heartbeat, usual));
   Object.assign(heartbeat, { interval: 50, timeout: 500 });
   const page = openPage();
-  await page.loadURL(`${server.origin}/`);
   const unresponsive = waitFor(page, "unresponsive");
-  void page.executeJavaScript("for (const end = Date.now() + 1500; Date.now() < end; );");
+  const slow = await serve({
+    "/": "",
+    "/answer": (_request, response) => void unresponsive.then(() => response.end()),
+  });
+  context.after(() => slow.close());
+  await page.loadURL(slow.origin);
+  void page.executeJavaScript(`{
+    const request = new XMLHttpRequest();
+    request.open("GET", "/answer", false);
+    request.send();
+  }`);
   await unresponsive;
   await waitFor(page, "responsive");
   void page.executeJavaScript("for (;;);");
@@ -209,7 +218,11 @@ test("mouse events drive HTML drag and drop", async () => {
   for (const x of [30, 60, 120, 125]) await input({ type: "mouseMove", x, y: 20 });
   await input({ type: "mouseUp", x: 125, y: 20 });
   assert.deepEqual(
-    await page.executeJavaScript("new Promise((done) => setTimeout(() => done([...seen]), 100))"),
+    await page.executeJavaScript(`new Promise((resolve) => {
+      const answer = () => resolve([...seen]);
+      if (seen.has("dragend")) answer();
+      else it.addEventListener("dragend", answer);
+    })`),
     ["dragstart", "drop it", "dragend"],
   );
   page.close();
