@@ -7,7 +7,8 @@ import { combineUndos, type Undo } from "../lang/undo.shared.ts";
  * Knows what each hosted page shows now. Ask here instead of following the page's load events.
  *
  * The root page shows its error screen in place of a page with a `failure`, but not while `initialLoad.ts` retries the
- * load. Without a page, it does so if the view could not be mounted, or was destroyed too often (`unexpectedDestroy.ts`).
+ * load. The Home tab keeps the screen until its next document is ready. Without a page, the root page shows it if the
+ * view could not be mounted, or was destroyed too often (`unexpectedDestroy.ts`).
  */
 
 /** "error page" is Chromium's own, "server error" what the service answers while it is down. */
