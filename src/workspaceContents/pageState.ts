@@ -9,6 +9,9 @@ import { combineUndos, type Undo } from "../lang/undo.shared.ts";
  * The root page shows its error screen in place of a page with a `failure`, but not while `initialLoad.ts` retries the
  * load. The Home tab keeps the screen until its next document is ready. Without a page, the root page shows it if the
  * view could not be mounted, or was destroyed too often (`unexpectedDestroy.ts`).
+ *
+ * `getTargetUrl` returns the URL of a tab's page, and the store saves it without credentials. `registry.ts` keeps the
+ * one to load if the view has to be recreated, and `discardedPages.ts` the one that a tab without a view will load.
  */
 
 /** "error page" is Chromium's own, "server error" what the service answers while it is down. */

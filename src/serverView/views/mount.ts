@@ -17,10 +17,9 @@ import { applyWorkspaceBackgroundColor } from "./backgroundColor.ts";
 import { buildBridgePreferences } from "./bridgeScript.ts";
 import { sendChromeScheme } from "./chromeScheme.ts";
 import { attachForwarders, repeatLastOutcome } from "./events.ts";
-import { takeDiscardedPageUrl } from "./loading/discardedPages.ts";
+import { takeUrlForMount } from "./loading/discardedPages.ts";
 import { watchForHungRenderer } from "./loading/hungRenderer.ts";
 import { startInitialLoad } from "./loading/initialLoad.ts";
-import { takeQueuedNavigation } from "./loading/pendingNavigations.ts";
 import { clearUnexpectedRecoveryState } from "./loading/recoveryState.ts";
 import { handleUnexpectedDestroyed } from "./loading/unexpectedDestroy.ts";
 import { logger, warnOnFailure } from "./log.ts";
@@ -74,8 +73,7 @@ export function mountServerWebContentsView(
     return { webContentsId: live.webContentsId };
   }
 
-  const discardedUrl = takeDiscardedPageUrl(key, request);
-  const url = resolveMountLoadTarget(request, takeQueuedNavigation(key) ?? discardedUrl);
+  const url = resolveMountLoadTarget(request, takeUrlForMount(key, request));
   if (views.has(key)) removeView(request);
   try {
     const { webContentsId } = buildAndLoadWorkspaceView(host, { ...request, url });

@@ -8,7 +8,7 @@ import { getState } from "../../store/store.shared.ts";
 import { forgetPage, setActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { getKnownServers } from "../serverReferences.ts";
 import { dropHeldEvents } from "./events.ts";
-import { pendingMountNavigationByViewKey } from "./loading/pendingNavigations.ts";
+import { pendingMountNavigationByViewKey } from "./loading/discardedPages.ts";
 import {
   clearUnexpectedRecoveryState,
   unexpectedDestroyAttempts,

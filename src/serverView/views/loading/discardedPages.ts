@@ -1,5 +1,11 @@
-import type { ViewIdentity } from "../../../servers/viewKey.shared.ts";
+import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
+import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { normalizeWorkspaceNavigationUrl } from "../../../servers/workspaceUrls.shared.ts";
+
+/* Says what a tab without a view loads when it is mounted. */
+
+const MAX_PENDING_MOUNT_NAVIGATIONS = 64;
+const PENDING_MOUNT_NAVIGATION_TTL_MS = 30_000;
 
 interface DiscardedPage extends ViewIdentity {
   readonly url: string;
@@ -12,12 +18,29 @@ interface DiscardedPage extends ViewIdentity {
  */
 export const discardedPages = new Map<string, DiscardedPage>();
 
-/** Returns the discarded page's whole URL, unless the tab has been moved to another one since. */
-export function takeDiscardedPageUrl(
+/** Navigations requested while a tab had no view, keyed by view key, oldest first. An unmount cancels them. */
+export const pendingMountNavigationByViewKey = new Map<string, { url: string; expiresAt: number }>();
+
+export function queueNavigationForPendingMount({ serverId, tabId, url }: DiscardedPage): void {
+  const key = buildViewKey({ serverId, tabId });
+  const queue = pendingMountNavigationByViewKey;
+  queue.delete(key);
+  queue.set(key, { url, expiresAt: Date.now() + PENDING_MOUNT_NAVIGATION_TTL_MS });
+  if (queue.size > MAX_PENDING_MOUNT_NAVIGATIONS) queue.delete(queue.keys().next().value!);
+  // A tab opened in the background may be shown long after the queued navigation has expired.
+  if (tabId !== HOME_TAB_ID) discardedPages.set(key, { serverId, tabId, url });
+}
+
+/** Returns the URL to load instead of the tab's stored `url`, if any. */
+export function takeUrlForMount(
   key: string,
   { serverUrl, url }: { readonly serverUrl: string; readonly url: string },
 ): string | undefined {
+  const queued = pendingMountNavigationByViewKey.get(key);
   const page = discardedPages.get(key);
+  pendingMountNavigationByViewKey.delete(key);
   discardedPages.delete(key);
+  if (queued && queued.expiresAt >= Date.now()) return queued.url;
+  // The tab may have been moved to another URL since.
   return page && normalizeWorkspaceNavigationUrl(serverUrl, page.url) === url ? page.url : undefined;
 }

@@ -1,4 +1,3 @@
-import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { isWorkspaceNavigationUrlAllowed } from "../../../servers/workspaceUrls.shared.ts";
 import {
@@ -9,8 +8,7 @@ import { leaveDocument } from "../../../workspaceContents/pageConsent.ts";
 import { reportNavigationRejectedToHost } from "../events.ts";
 import { logger } from "../log.ts";
 import { getLiveEntry, isLiveEntry, type WorkspaceViewEntry } from "../registry.ts";
-import { discardedPages } from "./discardedPages.ts";
-import { queueNavigationForPendingMount } from "./pendingNavigations.ts";
+import { queueNavigationForPendingMount } from "./discardedPages.ts";
 import { unexpectedRecoveries } from "./recoveryState.ts";
 
 const CHAT_PATH_PREFIX = "/chats/";
@@ -48,14 +46,12 @@ export function navigateServerWebContentsView(request: NavigationRequest): void 
   else load(navigation);
 }
 
-function keepForNextView({ serverId, tabId, url }: NavigationRequest): void {
-  const key = buildViewKey({ serverId, tabId });
+function keepForNextView(request: NavigationRequest): void {
+  const { url } = request;
+  const key = buildViewKey(request);
   const recovery = unexpectedRecoveries.get(key);
-  if (!recovery) {
-    queueNavigationForPendingMount(key, url);
-    // A tab opened in the background may be shown long after the queued navigation has expired.
-    if (tabId !== HOME_TAB_ID) discardedPages.set(key, { serverId, tabId, url });
-  } else if (isWorkspaceNavigationUrlAllowed(url, recovery.serverUrl)) recovery.url = url;
+  if (!recovery) queueNavigationForPendingMount(request);
+  else if (isWorkspaceNavigationUrlAllowed(url, recovery.serverUrl)) recovery.url = url;
   else logger.warn("[wcv] queued recovery navigation rejected by origin allow-list", { key, url });
 }
 
