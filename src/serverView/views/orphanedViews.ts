@@ -3,10 +3,9 @@ import { HOME_TAB_ID, type Server } from "../../servers/server.shared.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
 import { watch } from "../../store/store.shared.ts";
-import { getActiveKey } from "../../workspaceContents/workspaceContents.ts";
 import { discardedPages } from "./loading/discardedPages.ts";
 import { unexpectedRecoveries } from "./loading/recoveryState.ts";
-import { views } from "./registry.ts";
+import { isActiveEntry, views } from "./registry.ts";
 import { unmountServerWebContentsView } from "./unmount.ts";
 
 /**
@@ -18,10 +17,11 @@ export function unmountViewsOfClosedTabs(): Undo {
   return watch(
     ({ servers }) => servers,
     (servers, serversBefore = []) => {
-      for (const [key, view] of [...views, ...unexpectedRecoveries]) {
+      const lost = [...unexpectedRecoveries.values()].map(({ entry }) => entry);
+      for (const view of [...views.values(), ...lost]) {
         const isClosed = !hasTab(servers, view) && hasTab(serversBefore, view);
         // Leave the active view to the root page, which swaps in the next tab.
-        if (isClosed && key !== getActiveKey()) unmountServerWebContentsView(view);
+        if (isClosed && !isActiveEntry(view)) unmountServerWebContentsView(view);
       }
       for (const [key, page] of discardedPages) {
         if (!hasTab(servers, page)) discardedPages.delete(key);

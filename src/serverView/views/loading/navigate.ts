@@ -51,7 +51,7 @@ function keepForNextView(request: NavigationRequest): void {
   const key = buildViewKey(request);
   const recovery = unexpectedRecoveries.get(key);
   if (!recovery) queueNavigationForPendingMount(request);
-  else if (isWorkspaceNavigationUrlAllowed(url, recovery.serverUrl)) recovery.url = url;
+  else if (isWorkspaceNavigationUrlAllowed(url, recovery.entry.serverUrl)) recovery.entry.lastSeenUrl = url;
   else logger.warn("[wcv] queued recovery navigation rejected by origin allow-list", { key, url });
 }
 

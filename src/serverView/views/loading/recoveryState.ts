@@ -1,19 +1,18 @@
 import type { Rectangle } from "electron";
 import { isRecent } from "../../../lang/time.shared.ts";
-import type { ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import type { MountView } from "../mount.ts";
+import type { WorkspaceViewEntry } from "../registry.ts";
 
 /** State needed to recreate a destroyed view. Requests made for the view in the meantime update it. */
-export interface UnexpectedDestroyRecovery extends ViewIdentity {
-  readonly serverUrl: string;
-  readonly partition: string;
+export interface UnexpectedDestroyRecovery {
+  /** The destroyed view. Its `lastSeenUrl` is loaded again. */
+  readonly entry: WorkspaceViewEntry;
   /** Passed in by `mount.ts`, which imports the recovery code and so cannot be imported by it. */
   readonly mount: MountView;
   /** If true, recovery waits for the user to reload. Otherwise it runs from `setImmediate`. */
   isBlocked: boolean;
   bounds: Rectangle;
   shouldActivate: boolean;
-  url: string;
 }
 
 const UNEXPECTED_DESTROY_WINDOW_MS = 30_000;

@@ -1,4 +1,3 @@
-import { buildViewKey } from "../../../servers/viewKey.shared.ts";
 import { focusServerWebContentsView, setActiveServerWebContentsView } from "../activation.ts";
 import { sendToHost } from "../events.ts";
 import { logger, warnOnFailure } from "../log.ts";
@@ -41,20 +40,18 @@ export function handleUnexpectedDestroyed(entry: WorkspaceViewEntry, mount: Moun
 }
 
 function captureRecovery(entry: WorkspaceViewEntry, mount: MountView): UnexpectedDestroyRecovery {
-  const { serverId, serverUrl, tabId, partition, lastSeenUrl: url } = entry;
   let bounds = EMPTY_BOUNDS;
   warnOnFailure("[wcv] failed to retain bounds for renderer recovery", () => {
     // The new page won't be in full screen, and must not cover the window's bars.
     bounds = getHtmlFullScreenRestoreBounds(entry) ?? getViewBounds(entry.view);
   });
-  const shouldActivate = isActiveEntry(entry);
-  return { serverId, serverUrl, tabId, partition, mount, url, bounds, shouldActivate, isBlocked: false };
+  return { entry, mount, bounds, shouldActivate: isActiveEntry(entry), isBlocked: false };
 }
 
 function blockRecovery(recovery: UnexpectedDestroyRecovery, reason: string): void {
   recovery.isBlocked = true;
-  unexpectedRecoveries.set(buildViewKey(recovery), recovery);
-  sendToHost(recovery, "render-process-gone", { reason, exitCode: 0 });
+  unexpectedRecoveries.set(recovery.entry.key, recovery);
+  sendToHost(recovery.entry, "render-process-gone", { reason, exitCode: 0 });
 }
 
 /** Does nothing if a mount, an unmount or shutdown has cancelled the recovery in the meantime. */
@@ -76,7 +73,7 @@ export function recoverBlockedUnexpectedlyDestroyedView(key: string): boolean {
 /** Returns true if at least one view was recreated. */
 export function recoverUnexpectedlyDestroyedServerViews(serverReference: string): boolean {
   return [...unexpectedRecoveries]
-    .filter(([, { serverId, serverUrl }]) => serverId === serverReference || serverUrl === serverReference)
+    .filter(([, { entry }]) => [entry.serverId, entry.serverUrl].includes(serverReference))
     .map(([key]) => recoverBlockedUnexpectedlyDestroyedView(key))
     .includes(true);
 }
@@ -85,19 +82,20 @@ function remountFromRecovery(
   recovery: UnexpectedDestroyRecovery,
   { isAutomatic }: { readonly isAutomatic: boolean },
 ): boolean {
-  const { serverId, serverUrl, tabId, url, partition, bounds } = recovery;
+  const { entry, bounds } = recovery;
+  const { key, serverId, serverUrl, tabId, partition, lastSeenUrl: url } = entry;
   try {
     const request = { serverId, serverUrl, tabId, url, partition, isUnexpectedRecovery: isAutomatic };
     if (!recovery.mount(request)) throw new Error("mount returned no workspace view");
     setServerWebContentsViewBounds({ serverId, tabId, bounds });
     if (recovery.shouldActivate) {
-      setActiveServerWebContentsView(recovery);
-      focusServerWebContentsView(recovery);
+      setActiveServerWebContentsView(entry);
+      focusServerWebContentsView(entry);
     }
     return true;
   } catch (error) {
-    warnOnFailure("[wcv] failed to clean up an incomplete recovery", () => removeView(recovery));
-    const details = { automatic: isAutomatic, key: buildViewKey(recovery) };
+    warnOnFailure("[wcv] failed to clean up an incomplete recovery", () => removeView(entry));
+    const details = { automatic: isAutomatic, key };
     logger.error("[wcv] failed to recreate an unexpectedly destroyed workspace", details, error);
     blockRecovery(recovery, "unexpected-destroyed");
     return false;
