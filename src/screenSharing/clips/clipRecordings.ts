@@ -25,7 +25,7 @@ const CLIP_STOP_FALLBACK_DELAY = 4000;
 const CLIPS_BY_REPORT = {
   camera: ["camera", "saving"],
   end: ["captured", "camera", "saving"],
-  other: ["captured", "saving", "camera"],
+  other: ["captured", "saving", "camera", "unreported"],
 } as const;
 
 type ClipCommand = DesktopIpcArgs<"screen-sharing-overlay/clip-command">[0];
@@ -98,10 +98,13 @@ export class ClipRecordings {
       captured: isCapturing && (isLive || clips.activeClipRecording !== null),
       saving: this.#savingClips.has(page),
       camera: clips.grantlessClipRecording?.page === page || (isLive && (isCameraOnly || !grant)),
+      /** A clip that was stopped before the page's first report of it. */
+      unreported: isCapturing && grant.purpose === "clip",
     };
     const kind = isCameraOnly ? "camera" : state ? "other" : "end";
     switch (CLIPS_BY_REPORT[kind].find((clip) => has[clip])) {
       case "captured":
+      case "unreported":
         if (!this.#returnToShare(state)) this.#applyGrantClipReport(state);
         return true;
       case "saving":
@@ -111,9 +114,7 @@ export class ClipRecordings {
         this.#cameraOnlyClip.setGrantlessClipRecording(page, state);
         return true;
       default:
-        if (isCameraOnly || !isCapturing) return false;
-        this.#applyGrantClipReport(state);
-        return true;
+        return isCapturing && !isCameraOnly;
     }
   }
 

@@ -96,7 +96,7 @@ export class LiveTakes {
     });
     events.once("destroyed", () => void this.#retireTakesOf(id));
     onMainFrameDocumentCommitted(page, () => {
-      const retired = retiredByCrash ?? this.#retireTakesOf(id);
+      const retired = this.#retireTakesOf(id) ?? retiredByCrash;
       retiredByCrash = undefined;
       retired
         ?.then(this.#offerRecovery)
