@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { MS_PER_MINUTE } from "../src/lang/time.shared.ts";
+import { MS_PER_MINUTE, MS_PER_SECOND } from "../src/lang/time.shared.ts";
 import { createCardDriver } from "./support/cards.ts";
 import { waitForCall } from "./support/media/calls.ts";
 import { createMenuDriver } from "./support/menus.ts";
@@ -11,10 +11,7 @@ import { createUser } from "./support/user.ts";
 
 const ACCEPT = "CommandOrControl+Shift+A";
 
-/** A notifier without a connection gives up after one second instead of 90. */
-const application = await startSignedIn({
-  delays: ["90000:1000"],
-});
+const application = await startSignedIn({ fixtures: ["movableClock"] });
 const { automation, service, waitFor } = application;
 const { rootPage, selectWorkspace } = createUser(application);
 const { waitForCard, answerCard } = createCardDriver(application);
@@ -23,6 +20,7 @@ const advanceTimers = await takeOverClock(window);
 const menu = createMenuDriver(application, { window: (await automation.windows.list())[0]!.id });
 const tidewater = service.member("tidewater");
 const [room] = tidewater.rooms as [(typeof tidewater.rooms)[0]];
+const [, clock] = await application.waitForOutput(/Clock: (\S+)/);
 
 const countPages = async (label: string) =>
   (await automation.pages.list()).filter(({ url }) => url.startsWith(`https://${label}.`)).length;
@@ -36,6 +34,16 @@ async function leaveCall(state: string): Promise<void> {
   await (await waitForCall(application, state)).click("button", { text: "Leave" });
   await window.click(".workspace:not([hidden]) .tab-close");
 }
+
+/** A longer step would be taken for a sleep, after which the notifiers wait anew. */
+const CLOCK_STEP_MS = 15 * MS_PER_SECOND;
+
+/** Lets time pass until a notifier without a connection has given up, after 90 seconds. */
+const waitForNotifierToGiveUp = (description: string, hasGivenUp: () => unknown) =>
+  waitFor(description, async () => {
+    await fetch(clock!, { method: "POST", body: String(CLOCK_STEP_MS) });
+    return hasGivenUp();
+  });
 
 /** Visits the other workspaces, and leaves them for longer than their pages are kept. */
 async function leaveOtherWorkspaces(): Promise<void> {
@@ -150,7 +158,9 @@ test("a failed page reloads as soon as its workspace's notifier can connect agai
   await selectWorkspace("Larkspur");
   const restore = service.injectFault({ host: "larkspur.palvix.test" }, { kind: "reset" });
   service.notifier.disconnect("larkspur");
-  await application.waitForOutput(/disconnected too long[^}]*larkspur/);
+  await waitForNotifierToGiveUp("Larkspur's notifier to give up", () =>
+    /disconnected too long[^}]*larkspur/.test(application.output),
+  );
   await window.click('button[aria-label="Reload"]');
   await window.waitFor(`document.querySelector(".notice") !== null`);
   restore();
@@ -160,7 +170,7 @@ test("a failed page reloads as soon as its workspace's notifier can connect agai
 test("pages come back when their notifiers fail, and when they are not loaded on demand", async () => {
   const restore = service.injectFault({ host: "tidewater.palvix.test", path: "/ws" }, { kind: "reset" });
   service.notifier.disconnect("tidewater");
-  await waitFor("Tidewater's page", () => countPages("tidewater"));
+  await waitForNotifierToGiveUp("Tidewater's page", () => countPages("tidewater"));
   assert.equal(await countPages("emberoak"), 0);
   service.member("emberoak").send({ type: "error", data: { key: "FORBIDDEN_ACCESS" } });
   await waitFor("Ember & Oak's page", () => countPages("emberoak"));
