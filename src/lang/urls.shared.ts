@@ -1,5 +1,6 @@
-export function tryParseUrl(text: string, base?: string): URL | undefined {
-  return URL.parse(text, base) ?? undefined;
+/** Returns a URL that is already parsed as it is. */
+export function tryParseUrl(url: string | URL, base?: string): URL | undefined {
+  return url instanceof URL ? url : (URL.parse(url, base) ?? undefined);
 }
 
 export function isHttpUrl(rawUrl: string): boolean {

@@ -15,9 +15,7 @@ import {
 } from "../../palvixProtocol/serviceHostNames.shared.ts";
 import type { Server } from "../../servers/server.shared.ts";
 import {
-  getRootDomain,
   getZorbelAuthRootDomainForHostname,
-  getZorbelAuthRootDomainForProductRoot,
   getZorbelWorkspaceOriginIdentity,
   hostnameMatchesDomain,
   isLoopbackHost,
@@ -38,18 +36,19 @@ export type DeepLink =
 /** Checks only the link's format, so it can be called before the workspaces are loaded. */
 export function parseDeepLink(link: string): DeepLink | undefined {
   if (link.length > MAX_DEEP_LINK_LENGTH) return undefined;
-  const schemeLink = parseSchemeLink(link);
+  const parsed = tryParseUrl(link);
+  const schemeLink = parsed && parseSchemeLink(parsed);
   if (schemeLink?.hostname === DESKTOP_APP_AUTH_CALLBACK_ACTION) {
     const args = parseCurrentDesktopAppAuthCallback(link);
     return args ? { kind: "auth-callback", args } : undefined;
   }
   if (schemeLink && INTEGRATION_LINK_ACTIONS.includes(schemeLink.hostname)) return { kind: "integration" };
-  const webLink = schemeLink?.hostname === OPEN_LINK_ACTION ? getNestedLink(schemeLink) : link;
+  const webLink = schemeLink?.hostname === OPEN_LINK_ACTION ? getNestedLink(schemeLink) : parsed;
   const url = webLink && parseWorkspaceLaunchUrl(webLink);
   return url ? { kind: "web", url } : undefined;
 }
 
-export function parseSchemeLink(link: string): URL | undefined {
+export function parseSchemeLink(link: string | URL): URL | undefined {
   const url = tryParseUrl(link);
   return url?.protocol === `${DESKTOP_APP_AUTH_PROTOCOL}:` ? url : undefined;
 }
@@ -68,10 +67,7 @@ export function isSupportedPendingLaunchArgument(link: string): boolean {
 export function isInternalWebLink(url: URL): boolean {
   return (
     isZorbelNonWorkspaceServiceHostname(url.hostname) ||
-    isInternalWorkspaceUrl(url.href, getDeepLinkServerUrls(), [
-      getZorbelAuthRootDomainForProductRoot(getRootDomain()),
-      ...ZORBEL_AUTH_ROOT_DOMAINS,
-    ])
+    isInternalWorkspaceUrl(url.href, getDeepLinkServerUrls(), ZORBEL_AUTH_ROOT_DOMAINS)
   );
 }
 
@@ -91,7 +87,7 @@ function isServiceUrl(url: string): boolean {
   return isLoopbackHost(hostname) || getZorbelAuthRootDomainForHostname(hostname) !== undefined;
 }
 
-function parseWorkspaceLaunchUrl(link: string): URL | undefined {
+function parseWorkspaceLaunchUrl(link: string | URL): URL | undefined {
   const url = tryParseUrl(link);
   if (!url || url.username || url.password) return undefined;
   const hostname = url.hostname.replace(/\.$/, "");
