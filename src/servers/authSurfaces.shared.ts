@@ -6,7 +6,7 @@ import { canonicalizeWorkspaceTabs } from "./workspaceTabs.shared.ts";
 import { normalizeCanonicalWorkspaceNavigationUrl } from "./workspaceUrls.shared.ts";
 
 /** The paths of the service's sign-in pages. */
-const authRoutes = {
+export const authRoutes = {
   login: "/login",
   signUp: "/sign-up",
   connect: "/connect",
@@ -22,15 +22,18 @@ const authRoutes = {
 const AUTH_ROUTE_PATHS = Object.values(authRoutes);
 const WORKSPACE_AUTH_SURFACE_PATHS = [...AUTH_ROUTE_PATHS, "/workspace/select"];
 
-/** The pages that the service links to in emails, to create an account, confirm it or get into it again. */
-const EMAILED_AUTH_PATHS = [
+/**
+ * The pages that the service links to in emails, to create an account, confirm it or get into it again. They must open
+ * in the browser, because Zorbel replaces them with its own sign-in screen.
+ */
+export const EMAILED_AUTH_PATHS = [
   authRoutes.signUp,
   authRoutes.confirm,
   authRoutes.setPassword,
   authRoutes.instantAuthentication,
 ];
 
-function isUnderPath(rawUrl: string | null | undefined, paths: readonly string[]): boolean {
+export function isUnderPath(rawUrl: string | URL | null | undefined, paths: readonly string[]): boolean {
   const path = tryParseUrl(rawUrl ?? "")?.pathname.toLowerCase();
   return path !== undefined && paths.some((parent) => path === parent || path.startsWith(`${parent}/`));
 }
@@ -38,16 +41,6 @@ function isUnderPath(rawUrl: string | null | undefined, paths: readonly string[]
 /** True if an absolute URL has the path of a sign-in page. The host is not checked. */
 export function isWorkspaceAuthSurfaceNavigation(rawUrl: string | null | undefined): boolean {
   return isUnderPath(rawUrl, WORKSPACE_AUTH_SURFACE_PATHS);
-}
-
-/** True for the page that Zorbel replaces with its own sign-in screen if the workspace is signed out. */
-export function isLoginPage(url: string): boolean {
-  return isUnderPath(url, [authRoutes.login]);
-}
-
-/** True for a page that must open in the browser, because Zorbel replaces it with its own sign-in screen. */
-export function isEmailedAuthPage(url: string): boolean {
-  return isUnderPath(url, EMAILED_AUTH_PATHS);
 }
 
 /** True if the workspace is signed out, or was left on a sign-in page. */

@@ -26,7 +26,7 @@ export function areUrlsEquivalent(left: string | undefined, right: string | unde
 }
 
 /** Returns the URL prefix shared by all pages of a meeting, or undefined for other URLs. */
-function getMeetingBase(rawUrl: string): string | undefined {
+export function getMeetingBase(rawUrl: string | URL): string | undefined {
   const url = tryParseUrl(rawUrl);
   const [, module, id] = url?.pathname.split("/") ?? [];
   const path = `/${module}`;
@@ -40,16 +40,15 @@ export function isLiveSessionUrl(url: string): boolean {
 }
 
 /**
- * True if the link leads to the meeting that takes place on `liveUrl`, and not to another page of it, such as its
- * recording. Both URLs must be of the same workspace.
+ * True if the link to a meeting leads to the one that takes place on `liveUrl`, and not to another page of it, such as
+ * its recording. Both URLs must be of the same workspace.
  */
 export function isLinkToLiveSession(link: string, liveUrl: string): boolean {
   const getPath = (url: string) => new URL(url).pathname.replace(/\/*$/, "/");
-  const isMeeting = isLiveSessionUrl(liveUrl) && getMeetingBase(link) !== undefined;
-  return isMeeting && getPath(liveUrl).startsWith(getPath(link));
+  return isLiveSessionUrl(liveUrl) && getPath(liveUrl).startsWith(getPath(link));
 }
 
-export function isChatTabUrl(rawUrl: string): boolean {
+export function isChatTabUrl(rawUrl: string | URL): boolean {
   return `${tryParseUrl(rawUrl)?.pathname}/`.startsWith(`${workspacePaths.chat}/`);
 }
 

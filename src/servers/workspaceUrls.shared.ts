@@ -158,7 +158,7 @@ export function isInternalWorkspaceUrl(
 
   const mayMatchRoot = url.protocol === "http:" || !url.port;
   if (mayMatchRoot && rootDomains.some((root) => hostnameMatchesDomain(hostname, root))) return true;
-  return getMatchingServerUrl(rawUrl, serverUrls) !== undefined;
+  return getMatchingServerUrl(url, serverUrls) !== undefined;
 }
 
 /** Whether a view of this workspace may show the URL. */
@@ -168,7 +168,7 @@ export function isWorkspaceNavigationUrlAllowed(url: string, serverUrl: string):
 
 /** Returns the first of `serverUrls`, exactly as listed, that is the same workspace as `rawUrl`. */
 export function getMatchingServerUrl<ServerUrl extends string | undefined>(
-  rawUrl: string,
+  rawUrl: string | URL,
   serverUrls: readonly ServerUrl[],
 ): ServerUrl | undefined {
   const origin = tryParseUrl(rawUrl)?.origin;

@@ -1,6 +1,7 @@
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
+import { classifyUrl, type UrlTarget } from "../../servers/tabRouting.shared.ts";
 import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
 import { selectRestorableWorkspaces } from "../../store/accounts/hiddenWorkspaces.shared.ts";
 import {
@@ -28,10 +29,7 @@ export function getParkedLinks(): string[] {
  * invited, or may need to sign in first. A workspace that the user has hidden is shown again. Only the most recent
  * link is kept.
  */
-export function parkWorkspaceSignInLink(
-  url: string,
-  open: (url: string, serverUrl: string) => Promise<unknown>,
-): void {
+export function parkWorkspaceSignInLink(url: string, open: (target: UrlTarget) => Promise<unknown>): void {
   pendingWorkspaceSignInLink?.forget();
   const { isAuthenticated, accounts } = getState().palvix;
   const isSignedIn = isAuthenticated && accounts.length > 0;
@@ -57,11 +55,11 @@ export function parkWorkspaceSignInLink(
       forget();
       return;
     }
-    const serverUrl = getMatchingServerUrl(url, getDeepLinkServerUrls());
-    if (!serverUrl) return;
+    const target = classifyUrl(url, getDeepLinkServerUrls());
+    if (!target.serverUrl) return;
     forget();
     logger.info("[Desktop deep link] Opening the parked link for its workspace");
-    open(url, serverUrl).catch((error) => logger.warn("Failed to open a parked workspace link", error));
+    open(target).catch((error) => logger.warn("Failed to open a parked workspace link", error));
   }
 
   function forget(): void {

@@ -4,9 +4,8 @@ import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { consumePalvixOAuthCallback } from "../../palvix/signIn/browserSignIn.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
-import { isEmailedAuthPage } from "../../servers/authSurfaces.shared.ts";
 import { getZorbelWorkspaceOriginIdentity } from "../../servers/serviceHosts.shared.ts";
-import { getMatchingServerUrl } from "../../servers/workspaceUrls.shared.ts";
+import { classifyUrl, type UrlTarget } from "../../servers/tabRouting.shared.ts";
 import { openInSystemBrowser, routeInternalWorkspaceUrl } from "../../serverView/routing/workspaceRouting.ts";
 import { getDeepLinkServerUrls, isInternalWebLink, parseDeepLink } from "./deepLinkForms.ts";
 import { parkWorkspaceSignInLink } from "./deepLinkParking.ts";
@@ -35,10 +34,10 @@ export async function processDeepLink(link: string): Promise<void> {
  */
 async function routePalvixHttpLink(url: URL): Promise<void> {
   if (!isInternalWebLink(url)) return;
-  const serverUrl = getMatchingServerUrl(url.href, getDeepLinkServerUrls());
-  const isWorkspaceLink = serverUrl !== undefined || getZorbelWorkspaceOriginIdentity(url.origin);
-  if (!isWorkspaceLink || isEmailedAuthPage(url.href)) await openInBrowser(url.href);
-  else if (serverUrl) await openWorkspaceUrlInShell(url.href, serverUrl);
+  const target = classifyUrl(url.href, getDeepLinkServerUrls());
+  const isWorkspaceLink = target.serverUrl !== undefined || getZorbelWorkspaceOriginIdentity(url.origin);
+  if (!isWorkspaceLink || target.kind === "emailed-auth") await openInBrowser(url.href);
+  else if (target.serverUrl) await openWorkspaceUrlInShell(target);
   else parkWorkspaceSignInLink(url.href, openWorkspaceUrlInShell);
 }
 
@@ -50,10 +49,10 @@ async function openInBrowser(url: string): Promise<void> {
   }
 }
 
-async function openWorkspaceUrlInShell(url: string, fallbackServerUrl: string): Promise<void> {
+async function openWorkspaceUrlInShell(target: UrlTarget): Promise<void> {
   const window = await getRootWindow();
   if (isTerminalActionActive() || window.isDestroyed()) return;
-  routeInternalWorkspaceUrl(window, url, { fallbackServerUrl, reason: "desktop-deep-link", openInTab: true });
+  routeInternalWorkspaceUrl(window, target, { reason: "desktop-deep-link", openInTab: true });
 }
 
 /**

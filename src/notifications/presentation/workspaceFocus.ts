@@ -12,11 +12,9 @@ import {
   buildChatTabUrl,
   findMatchingTab,
   findPreferredWorkspaceChatTab,
-  isChatTabUrl,
 } from "../../servers/tabMatching.shared.ts";
-import { isFileDownloadUrl } from "../../servers/tabRouting.shared.ts";
+import { classifyUrl } from "../../servers/tabRouting.shared.ts";
 import type { ViewIdentity } from "../../servers/viewKey.shared.ts";
-import { getMatchingServerUrl, withServerOrigin } from "../../servers/workspaceUrls.shared.ts";
 import { downloadFileLink } from "../../serverView/routing/fileLinks.ts";
 import { findMeetingTab } from "../../serverView/routing/workspaceRouting.ts";
 import {
@@ -33,7 +31,6 @@ import {
 import { dispatch } from "../../store/store.shared.ts";
 import { type NotificationRegistry, notificationRegistry } from "../notificationRegistry.ts";
 import { getSourceTabId, type NotificationSource } from "../notificationSource.ts";
-import { resolveNotificationTargetUrl } from "../notificationTarget.shared.ts";
 
 const logger = createLogger("notifications");
 
@@ -64,9 +61,8 @@ function resolveServerUrl(serverReference: string): string {
 
 /** Moves a target on another host of the workspace to `workspaceUrl`. Returns undefined for a foreign target. */
 function resolveSameOriginNotificationTarget(targetUrl: string, workspaceUrl: string): string | undefined {
-  const target = resolveNotificationTargetUrl(workspaceUrl, targetUrl);
-  const isOwn = target && getMatchingServerUrl(target, [workspaceUrl]);
-  return isOwn ? withServerOrigin(workspaceUrl, target) : undefined;
+  const { serverUrl, url } = classifyUrl(targetUrl, [workspaceUrl]);
+  return serverUrl && url;
 }
 
 function reveal(failureMessage: string): void {
@@ -108,26 +104,26 @@ export function createWorkspaceFocus(registry: Pick<NotificationRegistry, "isNot
   /** Shows the page, chat or meeting, or downloads the file. Returns the tab of a page or meeting. */
   function focusWorkspaceTarget(server: string, targetUrl: string): ViewIdentity | undefined {
     if (registry.isNotificationUnavailable()) return undefined;
-    if (isChatTabUrl(targetUrl)) {
+    const reference = resolveServerSelectionReference(server);
+    const target = classifyUrl(targetUrl, [resolveServerUrl(reference)]);
+    const known = findServerByReference(getKnownServers(), reference);
+    if (target.kind === "chat") {
       focusWorkspaceChat(server, { targetUrl });
       return undefined;
     }
-    const reference = resolveServerSelectionReference(server);
-    const destination = resolveSameOriginNotificationTarget(targetUrl, resolveServerUrl(reference));
-    const known = findServerByReference(getKnownServers(), reference);
-    if (!destination || !known) {
+    if (!target.serverUrl || !known) {
       focusWorkspace(server);
       return undefined;
     }
-    if (isFileDownloadUrl(destination)) {
+    if (target.kind === "download") {
       focusWorkspace(server);
-      downloadFileLink(getServerId(known), destination);
+      downloadFileLink(getServerId(known), target.url);
       return undefined;
     }
-    const meetingTabId = findMeetingTab(getServerId(known), destination);
-    const existingTabId = meetingTabId ?? findMatchingTab(known.tabs ?? [], destination)?.id;
-    const tabId = selectTab(reference, existingTabId, destination);
-    if (!meetingTabId) loadInTab(reference, tabId, destination);
+    const meetingTabId = findMeetingTab(getServerId(known), target);
+    const existingTabId = meetingTabId ?? findMatchingTab(known.tabs ?? [], target.url)?.id;
+    const tabId = selectTab(reference, existingTabId, target.url);
+    if (!meetingTabId) loadInTab(reference, tabId, target.url);
     requestFocus(reference);
     reveal("Failed to route notification click to workspace target:");
     return { serverId: getServerId(known), tabId };

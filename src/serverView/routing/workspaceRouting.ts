@@ -5,15 +5,9 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { sanitizeErrorForLog, sanitizeUrlForLog } from "../../logging/scrubbing.shared.ts";
 import { tabNavigation } from "../../rootWindow/rootPage/tabNavigation.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
-import { isLoginPage } from "../../servers/authSurfaces.shared.ts";
 import { HOME_TAB_ID } from "../../servers/server.shared.ts";
-import {
-  areUrlsEquivalent,
-  buildChatTabUrl,
-  isChatTabUrl,
-  isLinkToLiveSession,
-} from "../../servers/tabMatching.shared.ts";
-import { isFileDownloadUrl, isSignedPrivateFileUrl } from "../../servers/tabRouting.shared.ts";
+import { areUrlsEquivalent, buildChatTabUrl, isLinkToLiveSession } from "../../servers/tabMatching.shared.ts";
+import { classifyUrl, type UrlTarget } from "../../servers/tabRouting.shared.ts";
 import { sanitizeWorkspaceUrlForPersistence } from "../../servers/urlPersistence.shared.ts";
 import {
   getMatchingServerUrl,
@@ -57,9 +51,8 @@ export interface WorkspaceRouteOptions {
   readonly background?: boolean;
 }
 
-interface Route {
+interface Route extends UrlTarget {
   readonly window: BrowserWindow;
-  readonly targetUrl: string;
   readonly serverUrl: string;
   readonly serverReference: string;
   readonly reason: string;
@@ -72,24 +65,21 @@ interface Route {
  */
 export function routeInternalWorkspaceUrl(
   window: BrowserWindow,
-  targetUrl: string,
+  targetUrl: string | UrlTarget,
   options: WorkspaceRouteOptions,
 ): boolean {
-  const { fallbackServerUrl, preferredServerReference = "", reason, openInTab, background = false } = options;
-  const serverUrl = findWorkspaceUrl(targetUrl, fallbackServerUrl);
-  if (!serverUrl) return routeWithoutWorkspace(targetUrl, options);
+  const { preferredServerReference = "", reason, openInTab, background = false } = options;
+  const target = typeof targetUrl === "string" ? classifyUrl(targetUrl, getKnownServerUrls()) : targetUrl;
+  const serverUrl = target.serverUrl ?? findFallback(options);
+  if (!serverUrl) return routeWithoutWorkspace(target.url, options);
 
   const preferred = isHttpUrl(preferredServerReference) ? undefined : preferredServerReference;
   const serverReference = resolveServerUrlToReference(serverUrl, preferred) ?? serverUrl;
-  const route = { window, targetUrl, serverUrl, serverReference, reason };
-  if (isLoginPage(targetUrl)) {
-    // Shows the sign-in screen instead if the workspace is signed out.
+  const route = { ...target, window, serverUrl, serverReference, reason };
+  if (target.kind === "login" || target.kind === "download") {
+    // A signed-out workspace shows the sign-in screen in place of its login page.
     showWorkspace(route);
-    return true;
-  }
-  if (isFileDownloadUrl(targetUrl)) {
-    showWorkspace(route);
-    downloadFileLink(serverReference, targetUrl);
+    if (target.kind === "download") downloadFileLink(serverReference, target.url);
     return true;
   }
   return openInTab ? routeToTab(route, background) : routeToHome(route);
@@ -106,12 +96,9 @@ export async function openInSystemBrowser(url: string, reason: string): Promise<
   }
 }
 
-function findWorkspaceUrl(targetUrl: string, fallback = ""): string | undefined {
-  const known = getKnownServerUrls();
-  return (
-    getMatchingServerUrl(targetUrl, known) ??
-    getMatchingServerUrl(resolveServerReferenceToActualUrl(fallback) ?? fallback, known)
-  );
+function findFallback({ fallbackServerUrl = "" }: WorkspaceRouteOptions): string | undefined {
+  const url = resolveServerReferenceToActualUrl(fallbackServerUrl) ?? fallbackServerUrl;
+  return getMatchingServerUrl(url, getKnownServerUrls());
 }
 
 function routeWithoutWorkspace(
@@ -134,8 +121,8 @@ function routeWithoutWorkspace(
 
 /** Hands the URL to the root page, which activates a matching tab or opens a new one. */
 function routeToTab(route: Route, prefersBackground: boolean): boolean {
-  const { window, serverReference, targetUrl } = route;
-  const meetingTabId = findMeetingTab(serverReference, targetUrl);
+  const { window, serverReference } = route;
+  const meetingTabId = findMeetingTab(serverReference, route);
   if (meetingTabId) {
     if (!prefersBackground) showWorkspace(route, meetingTabId);
     return true;
@@ -152,29 +139,29 @@ function routeToTab(route: Route, prefersBackground: boolean): boolean {
  * the background.
  */
 function describeTab(route: Route, background: boolean): [string, ActivateTabOptions?] {
-  const targetUrl = withServerOrigin(route.serverUrl, route.targetUrl);
-  if (isChatTabUrl(targetUrl))
-    return [buildChatTabUrl(route.serverUrl), { matchingMode: "workspace-chat", targetUrl }];
-  if (isSignedPrivateFileUrl(targetUrl))
-    return [sanitizeWorkspaceUrlForPersistence(targetUrl), { targetUrl }];
-  const existingTabId = findTabShowing(targetUrl, route);
-  if (existingTabId) return [targetUrl, { existingTabId, ...(background && { background }) }];
-  return background ? [targetUrl, { background }] : [targetUrl];
+  const { kind, url, serverUrl } = route;
+  if (kind === "chat")
+    return [buildChatTabUrl(serverUrl), { matchingMode: "workspace-chat", targetUrl: url }];
+  if (kind === "signed-file") return [sanitizeWorkspaceUrlForPersistence(url), { targetUrl: url }];
+  const existingTabId = findTabShowing(route);
+  if (existingTabId) return [url, { existingTabId, ...(background && { background }) }];
+  return background ? [url, { background }] : [url];
 }
 
 /**
  * Returns the tab, which may be Home, in which the user is in the meeting that the link leads to. Show it without
  * loading the link, which would end the meeting there or join it a second time.
  */
-export function findMeetingTab(serverReference: string, link: string): string | undefined {
+export function findMeetingTab(serverReference: string, { kind, url }: UrlTarget): string | undefined {
+  if (kind !== "meeting") return undefined;
   const page = listWebContentsByServerReference(serverReference).find(
-    (page) => isServerWebContentsInMeeting(page) && isLinkToLiveSession(link, page.getURL()),
+    (page) => isServerWebContentsInMeeting(page) && isLinkToLiveSession(url, page.getURL()),
   );
   return page && getTabIdByWebContentsId(page.id);
 }
 
 /** The root page can't find a tab whose URL has a parameter such as `token`, because tabs are stored without these. */
-function findTabShowing(url: string, { serverUrl, serverReference }: Route): string | undefined {
+function findTabShowing({ url, serverUrl, serverReference }: Route): string | undefined {
   const loaded = listWebContentsByServerReference(serverReference).map((page) => ({
     tabId: getTabIdByWebContentsId(page.id),
     url: getTargetUrl(page),
@@ -186,9 +173,9 @@ function findTabShowing(url: string, { serverUrl, serverReference }: Route): str
 }
 
 function routeToHome(route: Route): boolean {
-  const { targetUrl, serverUrl } = route;
-  if (!isWorkspaceNavigationUrlAllowed(targetUrl, serverUrl)) {
-    const error = tryParseUrl(targetUrl) ? "Target URL is outside the selected workspace" : "Invalid URL";
+  const { url, serverUrl } = route;
+  if (!isWorkspaceNavigationUrlAllowed(url, serverUrl)) {
+    const error = tryParseUrl(url) ? "Target URL is outside the selected workspace" : "Invalid URL";
     logger.warn("[serverView] Invalid home navigation target", { ...logFields(route), error });
     return false;
   }
@@ -212,10 +199,10 @@ function findHome({ serverReference }: Route): WebContents | undefined {
 }
 
 async function loadInHome(route: Route, home: WebContents): Promise<void> {
-  const { window, targetUrl } = route;
+  const { window, url } = route;
   if (!(await confirmWorkspaceDocumentDisruption("navigate", home, window))) return;
   leaveDocument(home, "navigate", () => {
-    home.loadURL(targetUrl).catch((error) => logHomeFailure(route, error));
+    home.loadURL(url).catch((error) => logHomeFailure(route, error));
   });
 }
 
@@ -229,10 +216,10 @@ function showWorkspace({ window, serverReference }: Route, tabId?: string): void
   revealWindow(window);
 }
 
-function logFields({ reason, targetUrl, serverUrl }: Route) {
+function logFields({ reason, url, serverUrl }: Route) {
   return {
     reason,
-    targetUrl: sanitizeUrlForLog(targetUrl),
+    targetUrl: sanitizeUrlForLog(url),
     normalizedServerUrl: sanitizeUrlForLog(serverUrl),
   };
 }
