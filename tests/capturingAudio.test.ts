@@ -86,6 +86,8 @@ for (const platform of ["darwin", "win32"] as const) {
     const startedAt = performance.now();
     await begin();
     await hear(1);
+    // On a busy machine, a capture can take seconds to start.
+    const heardAt = performance.now();
     // The service refuses the old token from now on.
     service.authority.expireAccessTokens();
     await waitForEvent(/^auth-expired$/);
@@ -93,7 +95,7 @@ for (const platform of ["darwin", "win32"] as const) {
     await call("reauthenticate", accessToken);
     await hear(1);
     await call("stop");
-    const elapsed = (performance.now() - startedAt) / 1000;
+    const [longest, shortest] = [startedAt, heardAt].map((time) => (performance.now() - time) / 1000);
 
     const [microphone, system] = findStreams();
     assert.deepEqual([microphone?.identity.isOtherSpeaker, system?.identity.isOtherSpeaker], [false, true]);
@@ -105,7 +107,7 @@ for (const platform of ["darwin", "win32"] as const) {
       const measured = measurePitch(stream.bytes);
       assert.ok(Math.abs(measured - pitch) <= 5, `${measured} Hz in place of ${pitch} Hz`);
       const seconds = stream.committedBytes / BYTES_PER_SECOND;
-      assert.ok(seconds > 0.7 * elapsed - 1 && seconds < elapsed + 0.5, `${seconds} s in ${elapsed} s`);
+      assert.ok(seconds > 0.7 * shortest! && seconds < longest! + 0.5, `${seconds} s in ${longest} s`);
     }
     const pages = await application.automation.pages.list();
     assert.deepEqual(
