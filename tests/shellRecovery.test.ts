@@ -54,6 +54,9 @@ test("a hung root page is killed and reloaded, also while a workspace forces its
   await shell.waitFor(IS_DARK);
   await application.automation.pages.setHangTimeout(2000);
   await application.automation.pages.hang(shell.id);
-  await application.waitForOutput(/recovering renderer.*renderer recovered/s);
+  await application.waitForOutput(/recovering renderer/);
+  // On a busy machine, the page could otherwise seem to hang again while it loads.
+  await application.automation.pages.setHangTimeout(60_000);
+  await application.waitForOutput(/renderer recovered/);
   await shell.waitFor(`${IS_DARK} && document.querySelector(".side-bar") !== null`);
 });
