@@ -5,7 +5,7 @@ import { simulateMicrophoneUsers } from "./support/media/microphoneUsers.ts";
 import { type SignedInOptions, startSignedIn } from "./support/signedIn.ts";
 
 /** On a busy machine, the page of the cards can take longer than 4 s to start. */
-const delays = ["4000:30000"];
+const delays = ["4000:30000:FloatingWindow"];
 
 async function start(options: SignedInOptions) {
   const application = await startSignedIn({ ...options, delays });

@@ -68,7 +68,7 @@ test("the user opens the recorder in the tray, and pauses, resumes and saves the
 
 test("a recorder that ignores Stop loses the capture, and saves the clip", async () => {
   const { playground, recordScreen, waitForPanel, waitForLabel, waitForContent, waitForPillToGo, listClips } =
-    await start({ delays: ["8000:3000"] });
+    await start({ delays: ["8000:3000:armClipStopFallback"] });
   await playground.click("ignore-stop");
   await playground.click("record-clip");
   await recordScreen();
@@ -97,7 +97,7 @@ test("a clip of the camera alone has no pill, and is stopped in the tray", async
 test("a clip that the disk cannot take goes on, and shows the camera where the bubble floats", async () => {
   const { application, page, playground, waitForPicker, waitForPanel, waitForContent } = await start({
     // The camera bubble has 8 s to appear.
-    delays: ["8000:30000"],
+    delays: ["8000:30000:FloatingWindow"],
   });
   blockSpool(application);
   await playground.click("record-clip");

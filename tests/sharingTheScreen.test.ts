@@ -192,7 +192,7 @@ test("a page that never confirms its capture is reloaded, though it has unsaved 
   const { playground, waitForPicker, waitForPillToGo } = await startCapturing({
     platform: "win32",
     // The second delay gives the page time to reload on a busy machine.
-    delays: ["30000:1000", "1500:6000"],
+    delays: ["30000:1000:awaitConfirmation", "1500:6000"],
     // Comes before the bridge's capture observer, which then never gets the stream.
     pageScript: `if (globalThis.MediaDevices) {
       const { getDisplayMedia } = MediaDevices.prototype;

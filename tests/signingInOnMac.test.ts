@@ -26,7 +26,7 @@ const application = await startApplication({
   environment: { SHEET_SERVER: `http://127.0.0.1:${await listen(sheets)}/` },
   fixtures: ["loadAddonsAsScripts"],
   // Shortens the wait for a sheet that never appears.
-  delays: ["12000:2500"],
+  delays: ["12000:2500:presentThroughSystemAuthSession"],
 });
 after(async () => {
   await application[Symbol.asyncDispose]();

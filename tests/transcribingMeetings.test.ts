@@ -20,7 +20,7 @@ const CUT_OFF_TEXTS = `[...document.querySelectorAll(".title, .subtitle")]
   .map((text) => text.innerText)`;
 
 /** On a busy machine, the page of the cards can take longer than 4 s to start. */
-const delays = ["4000:30000"];
+const delays = ["4000:30000:FloatingWindow"];
 
 async function start(platform: StartOptions["platform"]) {
   const microphone = createToneFile(MICROPHONE_PITCH);

@@ -74,7 +74,7 @@ const application = await startApplication({
   resourcesPath: machine,
   fixtures: ["hurryUpdateTimers"],
   // On a busy machine, the capture controls can take longer than that to start.
-  delays: ["3000:30000"],
+  delays: ["3000:30000:FloatingWindow"],
   environment,
   prepare,
 });

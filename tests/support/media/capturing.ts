@@ -4,8 +4,8 @@ import { openPlayground } from "../playground.ts";
 import { startSignedIn } from "../signedIn.ts";
 import { createUser } from "../user.ts";
 
-/** A busy machine can need more than the 3 s that the pill has to appear. */
-const PATIENT = "3000:30000";
+/** A busy machine can need more than the 3 s that the pill has to appear, or the 10 s that the dialogs have. */
+const PATIENT = ["3000:30000:FloatingWindow", "10000:60000:loadOverlayPage"];
 
 /** The picker takes input half a second after it has preselected a source. */
 const PICKER_TAKES_INPUT = `(() => {
@@ -39,7 +39,7 @@ export function createCaptureDriver(application: Application) {
 
 /** Starts the signed-in application with the playground in front, to share the screen or record clips. */
 export async function startCapturing({ delays = [], ...options }: StartOptions) {
-  const application = await startSignedIn({ ...options, delays: [PATIENT, ...delays] });
+  const application = await startSignedIn({ ...options, delays: [...PATIENT, ...delays] });
   const { automation, waitFor } = application;
   const playground = await openPlayground(application);
 
