@@ -91,7 +91,9 @@ test("emits 'unresponsive' for a hung page and 'responsive' when it recovers", a
   context.after(() => Object.assign(heartbeat, usual));
   Object.assign(heartbeat, { interval: 50, timeout: 500 });
   const page = openPage();
+  // A busy machine can make the page look hung, and recover, before its request.
   const unresponsive = waitFor(page, "unresponsive");
+  const responsive = waitFor(page, "responsive");
   const slow = await serve({
     "/": "",
     "/answer": (_request, response) => void unresponsive.then(() => response.end()),
@@ -103,8 +105,7 @@ test("emits 'unresponsive' for a hung page and 'responsive' when it recovers", a
     request.open("GET", "/answer", false);
     request.send();
   }`);
-  await unresponsive;
-  await waitFor(page, "responsive");
+  await responsive;
   void page.executeJavaScript("for (;;);");
   await waitFor(page, "unresponsive");
   assert.equal(await pageControl(page).runBeforeUnload(), true);
