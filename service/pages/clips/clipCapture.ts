@@ -53,9 +53,15 @@ export async function captureClip(source: ClipSource): Promise<ClipCapture> {
 
   try {
     const screen = source !== "camera" && endLater(await captureScreen());
+    // Both at once, because the click counts for 5 s, and the first device can take longer to start.
+    const [microphoneAnswer, cameraAnswer] = await Promise.allSettled([
+      mediaDevices.getUserMedia({ audio: true }).then(endLater),
+      source !== "screen" && mediaDevices.getUserMedia({ video: true }).then(endLater),
+    ]);
     // The user may have no microphone. The clip is silent then.
-    const voice = await mediaDevices.getUserMedia({ audio: true }).then(endLater, () => undefined);
-    const camera = source !== "screen" && endLater(await mediaDevices.getUserMedia({ video: true }));
+    const voice = microphoneAnswer.status === "fulfilled" ? microphoneAnswer.value : undefined;
+    if (cameraAnswer.status === "rejected") throw cameraAnswer.reason;
+    const camera = cameraAnswer.value;
 
     const [main] = (screen || camera || new MediaStream()).getVideoTracks();
     let picture = main!;
