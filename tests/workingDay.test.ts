@@ -73,7 +73,7 @@ async function startDay(platform: (typeof PLATFORMS)[number]) {
     network: service.network,
     fixtures: ["logPageMessages"],
     // On a busy machine, the capture controls and the cards can take longer than that to start.
-    delays: ["3000:30000:FloatingWindow", "4000:30000:FloatingWindow"],
+    delays: ["3000:30000", "4000:30000"],
   });
   after(() => application[Symbol.asyncDispose]());
   const { automation, waitFor } = application;
