@@ -9,8 +9,8 @@ import { explainFailures } from "./explainFailures.ts";
 const TEST_TIMEOUT_MS = 120_000;
 /** Ends a test in an endless loop, which has no time-out of its own because it blocks its process. */
 const RUN_TIMEOUT_MS = 3_600_000;
-/** A test that starts the whole application keeps about one core busy. */
-const FILES_AT_ONCE = availableParallelism();
+/** A test that starts the whole application keeps one to two cores busy. */
+const FILES_AT_ONCE = Math.ceil(0.75 * availableParallelism());
 
 const files = process.argv.slice(2);
 // The test files' processes inherit it.
