@@ -57,7 +57,8 @@ for (const [platform, application] of Object.entries(applications)) {
   }
 
   /** Presses at a point of the window, and drags until the window has moved or changed its size. */
-  async function drag({ id }: Page, start: Point, distance: Point): Promise<void> {
+  async function drag(popped: Page, start: Point, distance: Point): Promise<void> {
+    const { id } = popped;
     const { x, y, width, height } = (await findWindow())!.bounds;
     const end = { x: x + start.x + distance.x, y: y + start.y + distance.y };
     const input = (type: "mouseMove" | "mouseDown" | "mouseUp", point: Point) =>
@@ -72,6 +73,8 @@ for (const [platform, application] of Object.entries(applications)) {
     await input("mouseDown", start);
     // A drag begins only after a few pixels.
     await input("mouseMove", { x: start.x + NUDGE_PX, y: start.y });
+    // The window keeps its distance to where the cursor is when the main process learns of the drag.
+    await popped.evaluate("DesktopPip.getState()");
     await waitFor("the window to follow", async () => {
       const bounds = await inputAtEnd("mouseMove");
       return bounds.x + bounds.width !== x + width || bounds.height !== height;
