@@ -24,16 +24,9 @@ const CASES = [
     code: `test("first", () => process.kill(process.pid, "SIGKILL"));`,
     expected: /ended with SIGKILL/,
   },
-  {
-    name: "a test in an endless loop",
-    // The whole run then times out after five seconds.
-    preload: "AbortSignal.timeout = AbortSignal.timeout.bind(null, 5000);",
-    code: `test("first", () => { for (;;); });`,
-    expected: /ended before all tests of this file had finished/,
-  },
 ];
 
-for (const { name, preload = "", code, expected } of CASES) {
+for (const { name, code, expected } of CASES) {
   test(`the test run fails with an explanation for ${name}`, (context) => {
     const folder = mkdtempSync(path.join(tmpdir(), "zorbel-runner-"));
     context.after(() => rmSync(folder, { recursive: true }));
@@ -42,11 +35,11 @@ for (const { name, preload = "", code, expected } of CASES) {
 
     // Without these variables, the runner takes itself for a test file's process.
     const { NODE_TEST_CONTEXT: _context, ...env } = process.env;
-    const { status, stdout } = spawnSync(
-      process.execPath,
-      ["--import", `data:text/javascript,${encodeURIComponent(preload)}`, "scripts/test/runTests.ts", file],
-      { cwd: REPOSITORY, env, encoding: "utf8", timeout: 60_000 },
-    );
+    const { status, stdout } = spawnSync(process.execPath, ["scripts/test/runTests.ts", file], {
+      cwd: REPOSITORY,
+      env,
+      encoding: "utf8",
+    });
     assert.equal(status, 1);
     assert.match(stdout, expected);
   });

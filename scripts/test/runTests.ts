@@ -7,8 +7,6 @@ import { explainFailures } from "./explainFailures.ts";
 
 /** Some tests start the whole application several times while other tests keep the machine busy. */
 const TEST_TIMEOUT_MS = 120_000;
-/** Ends a test in an endless loop, which has no time-out of its own because it blocks its process. */
-const RUN_TIMEOUT_MS = 3_600_000;
 /** A test that starts the whole application keeps one to two cores busy. */
 const FILES_AT_ONCE = Math.ceil(0.75 * availableParallelism());
 
@@ -27,7 +25,6 @@ run({
   files,
   concurrency: FILES_AT_ONCE,
   timeout: TEST_TIMEOUT_MS,
-  signal: AbortSignal.timeout(RUN_TIMEOUT_MS),
   execArgv: ["--import", "./runtime/register.ts", "--import", "./scripts/test/superviseTestFile.ts"],
 })
   .compose<Duplex>((events: AsyncIterable<TestEvent>) => setExitCode(explainFailures(events, files)))
