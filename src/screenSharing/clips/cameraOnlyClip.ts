@@ -17,17 +17,29 @@ export class CameraOnlyClip {
     this.#savingClips = savingClips;
   }
 
-  setGrantlessClipRecording(page: WebContents, state: ClipRecordingState | null): void {
+  /** Returns false if the page ends a clip that it did not record. */
+  setGrantlessClipRecording(page: WebContents, state: ClipRecordingState | null): boolean {
     const { clips } = this.#session;
-    const current = clips.grantlessClipRecording;
-    if (current?.page === page && isDeepStrictEqual(state, current.state)) return;
-    this.forget();
-    if (state?.status === "saving") this.#savingClips.beginSavingClipGrace(page, state);
-    else if (state) {
+    const isKnown = clips.grantlessClipRecording?.page === page;
+    if (state && state.status !== "saving") {
+      if (isKnown && isDeepStrictEqual(state, clips.grantlessClipRecording?.state)) return true;
+      if (!isKnown) this.#watch(page);
       clips.grantlessClipRecording = { page, state };
-      this.#unwatchPage = onDocumentGone(page, () => this.setGrantlessClipRecording(page, null));
+    } else {
+      if (!isKnown) return false;
+      this.forget();
+      if (state) this.#savingClips.beginSavingClipGrace(page, state);
     }
     this.#session.broadcastOverlayState();
+    return true;
+  }
+
+  #watch(page: WebContents): void {
+    this.#unwatchPage();
+    this.#unwatchPage = onDocumentGone(page, () => {
+      this.forget();
+      this.#session.broadcastOverlayState();
+    });
   }
 
   /** Does not broadcast. */

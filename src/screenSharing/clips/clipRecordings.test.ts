@@ -89,7 +89,6 @@ test("only a clip that has something to save is shown after its capture", (t) =>
     ["countdown 0, stop", "saving 0, after the capture"],
     ["countdown 0, stop, none", ""],
     ["paused 3", "saving 3, after the capture"],
-    ["none, saving 4", "saving 4, after the capture"],
   ] as const) {
     record();
     for (const step of last.split(", ")) {
@@ -210,14 +209,32 @@ for (const isStoppedInPill of [true, false]) {
     assert.ok(clips.isSaving);
     report("none");
     assert.deepEqual([clips.isSaving, readShown(), isProtected(page)], [false, "capture", true]);
-
-    record();
-    report("saving 7");
-    tick(10 * MINUTE);
-    assert.ok(report("saving 8"));
-    assert.equal(readShown(), "capture", "after 10 minutes, the reports of an upload change nothing");
   });
 }
+
+test("a clip beside a screen share is not taken for an earlier one that the page still saves", (t) => {
+  const { page, clips, share, report, record } = setUp(t);
+  share("Slides");
+  page.reportCapture("active");
+  record();
+  report("saving 7");
+  record();
+  report("saving 8");
+  report("none");
+  const readPurpose = () => getNativeScreenSharingState().purpose;
+  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["clip", "capture, recording 5", false]);
+  report("saving 5");
+  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["screen-share", "capture", true]);
+
+  record();
+  clips.sendClipRecordingCommand("stop");
+  report("saving 5");
+  report("none");
+  report("saving 6");
+  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["screen-share", "capture", true]);
+  report("none");
+  assert.ok(!clips.isSaving);
+});
 
 test("a page can record its camera while it saves a clip", (t) => {
   const { page, report, record, isProtected } = setUp(t);
@@ -226,23 +243,29 @@ test("a page can record its camera while it saves a clip", (t) => {
   report("camera paused 1");
   report("saving 6");
   assert.equal(readShown(), "camera, saving 6, after the capture");
-  report("none");
-  assert.equal(readShown(), "saving 6, after the capture");
   assert.ok(isProtected(page));
 });
 
 test("a page can save two clips at once", (t) => {
-  const { page, clips, report, record, isProtected } = setUp(t);
-  for (let count = 0; count < 2; count += 1) {
+  const { page, clips, report, record } = setUp(t);
+  const recordCamera = () => {
+    report("camera recording 5");
+    report("camera saving 5");
+  };
+  const recordScreen = () => {
     record();
     page.reportCapture("tracked-stop");
+  };
+  for (const recordSecond of [recordScreen, recordCamera]) {
+    recordScreen();
+    recordSecond();
+    report("saving 9");
+    assert.equal(readShown(), "saving 9, after the capture");
+    report("none");
+    assert.ok(clips.isSaving);
+    report("none");
+    assert.ok(!clips.isSaving);
   }
-  report("none");
-  assert.ok(report("saving 9"));
-  assert.equal(readShown(), "saving 9, after the capture");
-  assert.ok(clips.isSaving && isProtected(page));
-  report("none");
-  assert.ok(!clips.isSaving && !isProtected(page));
 });
 
 test("refuses the reports of a page that neither captures nor records, while another page captures", (t) => {
@@ -274,7 +297,6 @@ test("a clip of the camera alone is recorded without a capture, and protected wh
   // Saved while another page captures.
   report("camera recording 1", other);
   record();
-  assert.equal(report("camera saving 2"), false);
   report("camera saving 2", other);
   assert.equal(readShown(), "capture, recording 5");
   assert.ok(isProtected(other));

@@ -5,6 +5,7 @@ import type { DesktopIpcArgs } from "../../ipc/contracts.shared.ts";
 import type { Undo } from "../../lang/undo.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { holdBackgroundThrottlingOff } from "../../serverView/views/throttling.ts";
+import type { CaptureGrant } from "../captureGrant.ts";
 import type { CaptureSession } from "../captureSession.ts";
 import type { ShareStopper } from "../shareStopper.ts";
 import { CameraOnlyClip } from "./cameraOnlyClip.ts";
@@ -17,16 +18,6 @@ const CLIP_RECORDING_COMMAND_CHANNEL = "clip-recording/command";
 const CLIP_STOP_SAVING_REPORT_TIMEOUT = 8000;
 /** How long a page that saves the clip has to give up the capture. */
 const CLIP_STOP_FALLBACK_DELAY = 4000;
-
-/**
- * Reports do not name their clip. Each is about the first of these that its page has. The end of a clip goes to one
- * that is being recorded first, because its next report corrects a mistake.
- */
-const CLIPS_BY_REPORT = {
-  camera: ["camera", "saving"],
-  end: ["captured", "camera", "saving"],
-  other: ["captured", "saving", "camera", "unreported"],
-} as const;
 
 type ClipCommand = DesktopIpcArgs<"screen-sharing-overlay/clip-command">[0];
 
@@ -42,6 +33,8 @@ export class ClipRecordings {
   readonly #savingClips: SavingClips;
   readonly #cameraOnlyClip: CameraOnlyClip;
   #clipStopFallbackTimer: NodeJS.Timeout | undefined;
+  /** The page has reported that there is nothing to save, but still captures. */
+  #isOver = false;
   #releaseClipOwnerThrottlingHold: Undo = () => {};
 
   constructor(session: CaptureSession, stopper: ShareStopper, options: ClipRecordingsOptions) {
@@ -58,15 +51,24 @@ export class ClipRecordings {
           this.#releaseClipOwnerThrottlingHold = holdBackgroundThrottlingOff(grant.owner);
         return;
       }
-      const { activeClipRecording: report, isClipStopRequested } = session.clips;
-      session.clips.activeClipRecording = null;
-      this.#clearClipStopFallbackTimer();
+      const clip = this.#takeRecording();
       if (change !== "ended") this.#savingClips.parkSavingClipRetention();
-      else if (report && grant.purpose === "clip" && grant.isAlive) {
-        const isFinishing = isClipStopRequested || report.status !== "countdown";
-        if (isFinishing) this.#savingClips.beginSavingClipGrace(grant.owner, report);
+      else if (clip.isFinishing && grant.purpose === "clip" && grant.isAlive) {
+        this.#savingClips.beginSavingClipGrace(grant.owner, clip.lastReport);
       }
     });
+  }
+
+  /** Forgets the clip that was recorded under the grant. */
+  #takeRecording() {
+    const { clips } = this.#session;
+    const { activeClipRecording: lastReport, isClipStopRequested } = clips;
+    const hasContent = lastReport !== null && lastReport.status !== "countdown";
+    const isFinishing = hasContent || (isClipStopRequested && !this.#isOver);
+    clips.activeClipRecording = null;
+    this.#isOver = false;
+    this.#clearClipStopFallbackTimer();
+    return { lastReport, isFinishing };
   }
 
   /** True while a clip is being saved, whether the pill shows it or not. */
@@ -81,48 +83,41 @@ export class ClipRecordings {
     return isRecordingScreen || clips.grantlessClipRecording?.page === page || this.#savingClips.has(page);
   }
 
-  /** Returns false if the report is refused, because the page has no such clip. */
+  /** Returns false if the report is refused, because another page captures the screen. */
   setClipRecordingStateForFrame(
     frame: WebFrameMain,
     report: DesktopIpcArgs<"screen-share/set-clip-recording-state">[0],
   ): boolean {
     const page = allContents.fromFrame(frame);
-    if (!page) return false;
+    return page !== undefined && this.#handleReport(page, ...splitReport(report));
+  }
+
+  /** Reports do not name their clip, and a page can record one while it saves others. */
+  #handleReport(page: WebContents, state: ClipRecordingState | null, isCameraOnly: boolean): boolean {
     const { grant, clips } = this.#session;
-    const isCameraOnly = report?.cameraOnly === true;
-    const state = report && withoutSourceKind(report);
-    // A live report can be the first one of its clip.
+    const isCapturing = grant?.owner === page && !isCameraOnly;
     const isLive = state !== null && state.status !== "saving";
-    const isCapturing = grant?.owner === page;
-    const has = {
-      captured: isCapturing && (isLive || clips.activeClipRecording !== null),
-      saving: this.#savingClips.has(page),
-      camera: clips.grantlessClipRecording?.page === page || (isLive && (isCameraOnly || !grant)),
-      /** A clip that was stopped before the page's first report of it. */
-      unreported: isCapturing && grant.purpose === "clip",
-    };
-    const kind = isCameraOnly ? "camera" : state ? "other" : "end";
-    switch (CLIPS_BY_REPORT[kind].find((clip) => has[clip])) {
-      case "captured":
-      case "unreported":
-        if (!this.#returnToShare(state)) this.#applyGrantClipReport(state);
-        return true;
-      case "saving":
-        this.#savingClips.handleReport(page, state);
-        return true;
-      case "camera":
-        this.#cameraOnlyClip.setGrantlessClipRecording(page, state);
-        return true;
-      default:
-        return isCapturing && !isCameraOnly;
+    // While the page saves an earlier clip, the end of a clip is that of the earlier one, unless a stop was requested.
+    const endsRecording =
+      clips.activeClipRecording && (clips.isClipStopRequested || !this.#savingClips.has(page));
+    if (isCapturing && (isLive || endsRecording)) {
+      if (!this.#returnToShare(grant, state)) this.#applyGrantClipReport(state);
+      return true;
     }
+    // Only null leaves open whether it is about a camera-only clip. A live report is a late one: the capture has ended.
+    if (state && !isCameraOnly && this.#savingClips.handleReport(page, state)) return true;
+    if (isLive && grant && !isCameraOnly) return false;
+    if (this.#cameraOnlyClip.setGrantlessClipRecording(page, state)) return true;
+    if (this.#savingClips.handleReport(page, state)) return true;
+    // `SavingClips` keeps one clip per page here, and the end of an earlier one has removed this one.
+    if (isCapturing && state) this.#savingClips.beginSavingClipGrace(page, state);
+    return isCapturing;
   }
 
   /** Lets a screen share go on that the page had begun before the clip. Returns false if there is none. */
-  #returnToShare(state: ClipRecordingState | null): boolean {
-    const { grant, stopState } = this.#session;
+  #returnToShare(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
     const isOver = state === null || state.status === "saving";
-    if (!isOver || stopState === "pending" || !grant?.returnToShare()) return false;
+    if (!isOver || this.#session.stopState === "pending" || !grant.returnToShare()) return false;
     if (state) this.#savingClips.beginSavingClipGrace(grant.owner, state);
     this.#session.notifyGrantChange("source-replaced");
     this.#session.broadcastOverlayState();
@@ -134,6 +129,7 @@ export class ClipRecordings {
     const previous = clips.activeClipRecording;
     if (isDeepStrictEqual(state, previous)) return;
     clips.activeClipRecording = state;
+    this.#isOver = state === null;
     const isPaused = state?.status === "paused";
     if (isPaused !== (previous?.status === "paused")) this.#options.onPausedChange(isPaused);
     const beginsToSave = state?.status === "saving" && previous?.status !== "saving";
@@ -186,6 +182,10 @@ export class ClipRecordings {
   }
 }
 
-function withoutSourceKind({ cameraOnly: _, ...state }: ClipRecordingState): ClipRecordingState {
-  return state;
+function splitReport(
+  report: ClipRecordingState | null,
+): [state: ClipRecordingState | null, isCameraOnly: boolean] {
+  if (!report) return [null, false];
+  const { cameraOnly = false, ...state } = report;
+  return [state, cameraOnly];
 }

@@ -13,96 +13,110 @@ const logger = createLogger("screen-sharing/overlay");
 const CLIP_SAVING_GRACE_MS = 8000;
 const CLIP_SAVING_GRACE_CEILING_MS = 10 * MS_PER_MINUTE;
 
+interface SavingClip {
+  readonly page: WebContents;
+  /** Ends the protection of its page. */
+  readonly release: Undo;
+}
+
 /**
- * Clips that their pages still save after the capture has ended. Their pages count as capturing meanwhile. The pill
- * shows the latest one, until the next capture needs the pill.
+ * Clips that their pages still save after the capture has ended. Their pages count as capturing meanwhile.
+ * The pill shows the latest one, until the next capture needs the pill.
  */
 export class SavingClips {
   readonly #session: CaptureSession;
-  /** Maps each page to the number of clips that it saves, and to what ends its protection. */
-  readonly #pages = new Map<WebContents, { clipCount: number; readonly release: Undo }>();
+  #shown: SavingClip | undefined;
   #clipSavingGraceTimer: NodeJS.Timeout | undefined;
+  readonly #retainedSavingClips = new Map<WebContents, SavingClip>();
 
   constructor(session: CaptureSession) {
     this.#session = session;
   }
 
   get isEmpty(): boolean {
-    return this.#pages.size === 0;
+    return !this.#shown && this.#retainedSavingClips.size === 0;
   }
 
   has(page: WebContents): boolean {
-    return this.#pages.has(page);
+    return this.#shown?.page === page || this.#retainedSavingClips.has(page);
   }
 
-  /** Does not broadcast. `lastReport` may be from before the clip was saved. */
-  beginSavingClipGrace(page: WebContents, lastReport: ClipRecordingState): void {
-    const earlier = this.#pages.get(page);
-    this.#pages.set(page, { clipCount: (earlier?.clipCount ?? 0) + 1, release: this.#protect(page) });
-    earlier?.release();
+  /** Does not broadcast. `lastReport` is from before the clip was saved. */
+  beginSavingClipGrace(page: WebContents, lastReport: ClipRecordingState | null): void {
     this.parkSavingClipRetention();
-    if (this.#session.grant) return;
-    const { elapsedMs, uploadProgress = 0 } = lastReport;
-    this.#show(page, { status: "saving", elapsedMs, uploadProgress });
+    const { elapsedMs = 0, uploadProgress = 0 } = lastReport ?? {};
+    this.#shown = this.#protect(page);
+    this.#session.clips.savingClipRecording = {
+      page,
+      state: { status: "saving", elapsedMs, uploadProgress },
+    };
+    if (this.#session.grant) this.parkSavingClipRetention();
+    else this.#armClipSavingGrace();
   }
 
-  #protect(page: WebContents): Undo {
+  #protect(page: WebContents): SavingClip {
     const ceiling = setTimeout(() => {
       logger.debug("Clip take exceeded its saving ceiling; retiring the row.");
-      this.#end(page);
+      this.#end(clip);
     }, CLIP_SAVING_GRACE_CEILING_MS).unref();
-    return combineUndos(
+    const release = combineUndos(
       holdCaptureMark(page),
-      onDocumentGone(page, () => this.#end(page)),
+      onDocumentGone(page, () => this.#end(clip)),
       () => clearTimeout(ceiling),
     );
-  }
-
-  #show(page: WebContents, state: ClipRecordingState): void {
-    this.#session.clips.savingClipRecording = { page, state };
-    clearTimeout(this.#clipSavingGraceTimer);
-    this.#clipSavingGraceTimer = setTimeout(() => {
-      logger.debug("Clip take did not report a finish within its grace window.");
-      this.#end(page);
-    }, CLIP_SAVING_GRACE_MS).unref();
+    const clip = { page, release };
+    return clip;
   }
 
   /** Leaves the pill to a new capture. Does not broadcast. */
   parkSavingClipRetention(): void {
-    clearTimeout(this.#clipSavingGraceTimer);
-    this.#session.clips.savingClipRecording = null;
+    const clip = this.#takeShown();
+    if (!clip) return;
+    this.#retainedSavingClips.get(clip.page)?.release();
+    this.#retainedSavingClips.set(clip.page, clip);
   }
 
-  #isShown(page: WebContents): boolean {
-    return this.#session.clips.savingClipRecording?.page === page;
-  }
-
-  /**
-   * Call only if the page saves a clip. Null means that one is saved. A report that it is being recorded is a late
-   * one, and changes nothing.
-   */
-  handleReport(page: WebContents, state: ClipRecordingState | null): void {
-    if (!state) {
-      const saving = this.#pages.get(page)!;
-      saving.clipCount -= 1;
-      if (saving.clipCount === 0) this.#end(page);
-    } else if (state.status === "saving" && this.#isShown(page)) {
-      this.#show(page, state);
+  /** Returns false if the page saves no clip. Null means that it has finished one. Live reports change nothing. */
+  handleReport(page: WebContents, state: ClipRecordingState | null): boolean {
+    const shown = this.#shown?.page === page ? this.#shown : undefined;
+    const clip = this.#retainedSavingClips.get(page) ?? shown;
+    if (!clip) return false;
+    if (!state) this.#end(clip);
+    else if (shown && state.status === "saving") {
+      this.#session.clips.savingClipRecording = { page, state };
+      this.#armClipSavingGrace();
       this.#session.broadcastOverlayState();
     }
+    return true;
   }
 
-  #end(page: WebContents): void {
-    this.#pages.get(page)?.release();
-    this.#pages.delete(page);
-    if (!this.#isShown(page)) return;
-    this.parkSavingClipRetention();
-    this.#session.broadcastOverlayState();
+  #armClipSavingGrace(): void {
+    clearTimeout(this.#clipSavingGraceTimer);
+    this.#clipSavingGraceTimer = setTimeout(() => {
+      logger.debug("Clip take did not report a finish within its grace window.");
+      if (this.#shown) this.#end(this.#shown);
+    }, CLIP_SAVING_GRACE_MS).unref();
+  }
+
+  #end(clip: SavingClip): void {
+    clip.release();
+    if (clip === this.#shown) {
+      this.#takeShown();
+      this.#session.broadcastOverlayState();
+    } else if (clip === this.#retainedSavingClips.get(clip.page)) this.#retainedSavingClips.delete(clip.page);
+  }
+
+  #takeShown(): SavingClip | undefined {
+    const clip = this.#shown;
+    clearTimeout(this.#clipSavingGraceTimer);
+    this.#shown = undefined;
+    this.#session.clips.savingClipRecording = null;
+    return clip;
   }
 
   tearDown(): void {
     this.parkSavingClipRetention();
-    for (const { release } of this.#pages.values()) release();
-    this.#pages.clear();
+    for (const { release } of this.#retainedSavingClips.values()) release();
+    this.#retainedSavingClips.clear();
   }
 }
