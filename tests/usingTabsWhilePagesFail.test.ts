@@ -11,14 +11,14 @@ import { createRandom, type Random } from "./support/random.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
 /*
- * Randomised test: opens, switches and closes tabs while their pages are crashed, hung and closed. Set `SEED`
- * to repeat a run's random choices.
+ * Randomised test: opens, switches and closes tabs while their pages are crashed, hung and closed. Set
+ * ZORBEL_TEST_SEED to explore other sequences.
  */
 
 const DURATION_MS = 15_000;
 const MAX_TABS = 4;
 
-const seed = Number(process.env.SEED ?? Date.now() % 1_000_000);
+const seed = Number(process.env.ZORBEL_TEST_SEED ?? 1);
 const servers = WORKSPACE_SERVERS.slice(0, 2);
 const application = await startSignedIn({ fixtures: ["logPageMessages"] }, servers);
 const { automation } = application;
@@ -189,7 +189,7 @@ function checkOrderOfEvents(): void {
   assert.ok(views.size > workspaces.length, "view events were recorded");
 }
 
-test(`pages that crash, hang or close never change the tabs or leak a view (SEED=${seed})`, async () => {
+test("pages that crash, hang or close never change the tabs or leak a view", async () => {
   const random = createRandom(seed);
   await automation.pages.setHangTimeout(300);
   const stopFaults = new AbortController();

@@ -46,8 +46,8 @@ export class Browser {
   readonly #sessions = new Map<string, Session>();
   readonly #workers = new Map<string, string | undefined>();
   readonly #created = new Map<string, PromiseWithResolvers<Target>>();
-  /** Resolve `Target.crashed`, by target id. */
-  readonly #reportCrash = new Map<string, () => void>();
+  /** Called when a target's renderer process has crashed, by target id. */
+  readonly #reportCrash = new Map<string, (crash: Protocol.Target.TargetCrashedEvent) => void>();
   readonly #chromium: Chromium;
   readonly #session: Session;
 
@@ -67,10 +67,7 @@ export class Browser {
       });
     });
     devtools.on("Target.attachedToTarget", (attached) => browser.#attach(attached));
-    devtools.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
-      browser.#reportCrash.get(targetId)?.();
-      browser.pageOf(targetId)?.crashed(status, errorCode);
-    });
+    devtools.on("Target.targetCrashed", (crash) => browser.#reportCrash.get(crash.targetId)?.(crash));
     devtools.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
       browser.#chromium.connection.forget(sessionId);
       browser.#workers.delete(targetId ?? "");
@@ -192,9 +189,13 @@ export class Browser {
     }
     // Skip workers. A hidden page has the target type "other".
     if (type !== "page" && type !== "other") return;
-    const crash = Promise.withResolvers<void>();
-    this.#reportCrash.set(id, crash.resolve);
-    const target: Target = { id, browser: this, devtools, crashed: crash.promise };
+    const { promise: crashed, resolve } = Promise.withResolvers<void>();
+    this.#reportCrash.set(id, ({ status, errorCode }) => {
+      resolve();
+      // The crash is reported by the browser's session, and must not overtake the page's earlier events.
+      devtools.runInOrder(() => this.pageOf(id)?.crashed(status, errorCode));
+    });
+    const target: Target = { id, browser: this, devtools, crashed };
     const opener = openerId && this.pageOf(openerId);
     if (opener) opener.popups.opened(target);
     else this.#await(id).resolve(target);

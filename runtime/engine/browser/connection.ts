@@ -38,6 +38,8 @@ export interface DevtoolsSession {
    * as in Electron, a script's result never overtakes the page's earlier events. No other response is delayed.
    */
   hold(until: Promise<unknown>): void;
+  /** Calls the action after the events that are held now. */
+  runInOrder(action: () => void): void;
 }
 
 export interface Connection {
@@ -81,14 +83,9 @@ export function createConnection(
       for (const listener of listeners.get(method!) ?? []) listener(params as never);
     }
 
-    function runInOrder(action: () => void): void {
-      if (holds > 0) held.push(action);
-      else action();
-    }
-
     function receive(message: Message): void {
       for (const watcher of watchers.get(message.method!) ?? []) watcher(message.params as never);
-      runInOrder(() => raise(message));
+      session.runInOrder(() => raise(message));
     }
 
     const session: DevtoolsSession = {
@@ -126,8 +123,12 @@ export function createConnection(
         };
         void until.finally(release);
       },
+      runInOrder(action) {
+        if (holds > 0) held.push(action);
+        else action();
+      },
     };
-    return { session, receive, runInOrder };
+    return { session, receive };
   }
 
   function findSession(id: string | undefined) {
@@ -153,7 +154,7 @@ export function createConnection(
       if (message.error) command.reject(new Error(message.error.message));
       else command.resolve(message.result);
     };
-    if (command.name === "Runtime.evaluate") findSession(command.sessionId).runInOrder(settle);
+    if (command.name === "Runtime.evaluate") findSession(command.sessionId).session.runInOrder(settle);
     else settle();
   }
 

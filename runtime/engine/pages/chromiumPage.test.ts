@@ -13,6 +13,7 @@ import {
   writeBridge,
 } from "../fixture.ts";
 import { ipcMain } from "../ipc/ipcMain.ts";
+import { History } from "../navigation/history.ts";
 import { heartbeat } from "./heartbeat.ts";
 import type { PageInput } from "./pageHost.ts";
 import { pageControl, webContents } from "./webContents.ts";
@@ -365,6 +366,21 @@ test("emits 'console-message' for console calls and uncaught errors", async () =
     new Promise((resolve) => setTimeout(resolve, 50));
   `);
   assert.deepEqual(lines, ["info one 2 null", "warning careful", "error Uncaught TypeError: oops"]);
+  page.close();
+});
+
+test("a crash does not overtake the navigation before it", async (context) => {
+  const create = context.mock.method(Browser.prototype, "createTarget");
+  const page = openPage();
+  const events = recordEvents(page, ["did-navigate", "render-process-gone"]);
+  const gone = waitFor(page, "render-process-gone");
+  context.mock.method(History.prototype, "read", async () => {
+    page.forcefullyCrashRenderer();
+    await (await create.mock.calls[0]!.result!).crashed;
+  });
+  page.loadURL(`${server.origin}/`).catch(() => {});
+  await gone;
+  assert.deepEqual(events, ["did-navigate", "render-process-gone"]);
   page.close();
 });
 
