@@ -19,6 +19,17 @@ const CLIP_STOP_SAVING_REPORT_TIMEOUT = 8000;
 /** How long a page that saves the clip has to give up the capture. */
 const CLIP_STOP_FALLBACK_DELAY = 4000;
 
+/**
+ * Reports do not name their clip, and a page can record one while it saves others. A report is about the first of these
+ * clips that the page has.
+ */
+const CLIPS_BY_REPORT = {
+  screen: ["captured", "saving", "camera"],
+  camera: ["camera", "saving"],
+  /** Does not say whether the clip was one of the camera alone. */
+  end: ["captured", "camera", "saving"],
+} as const;
+
 type ClipCommand = DesktopIpcArgs<"screen-sharing-overlay/clip-command">[0];
 
 interface ClipRecordingsOptions {
@@ -92,32 +103,38 @@ export class ClipRecordings {
     return page !== undefined && this.#handleReport(page, ...splitReport(report));
   }
 
-  /** Reports do not name their clip, and a page can record one while it saves others. */
   #handleReport(page: WebContents, state: ClipRecordingState | null, isCameraOnly: boolean): boolean {
     const { grant, clips } = this.#session;
-    const isCapturing = grant?.owner === page && !isCameraOnly;
-    const isLive = state !== null && state.status !== "saving";
-    // While the page saves an earlier clip, the end of a clip is that of the earlier one, unless a stop was requested.
-    const endsRecording =
-      clips.activeClipRecording && (clips.isClipStopRequested || !this.#savingClips.has(page));
-    if (isCapturing && (isLive || endsRecording)) {
-      if (!this.#returnToShare(grant, state)) this.#applyGrantClipReport(state);
-      return true;
-    }
-    // Only null leaves open whether it is about a camera-only clip. A live report is a late one: the capture has ended.
-    if (state && !isCameraOnly && this.#savingClips.handleReport(page, state)) return true;
-    if (isLive && grant && !isCameraOnly) return false;
-    if (this.#cameraOnlyClip.setGrantlessClipRecording(page, state)) return true;
-    if (this.#savingClips.handleReport(page, state)) return true;
+    const capture = grant?.owner === page && !isCameraOnly ? grant : undefined;
+    const isRecordingCamera = isCameraOnly || !grant || clips.grantlessClipRecording?.page === page;
+    /** Each returns false if the page has no such clip. */
+    const handlers = {
+      captured: () => capture !== undefined && this.#handleCaptureReport(capture, state),
+      saving: () => this.#savingClips.handleReport(page, state),
+      camera: () => isRecordingCamera && this.#cameraOnlyClip.setGrantlessClipRecording(page, state),
+    };
+    const kind = isCameraOnly ? "camera" : state ? "screen" : "end";
+    if (CLIPS_BY_REPORT[kind].some((clip) => handlers[clip]())) return true;
     // `SavingClips` keeps one clip per page here, and the end of an earlier one has removed this one.
-    if (isCapturing && state) this.#savingClips.beginSavingClipGrace(page, state);
-    return isCapturing;
+    if (capture && state) this.#savingClips.beginSavingClipGrace(page, state);
+    return capture !== undefined;
+  }
+
+  /** Returns false if the report is about the end of an earlier clip. */
+  #handleCaptureReport(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
+    const { activeClipRecording, isClipStopRequested } = this.#session.clips;
+    if (state === null || state.status === "saving") {
+      const isSavingEarlierClip = !isClipStopRequested && this.#savingClips.has(grant.owner);
+      if (!activeClipRecording || isSavingEarlierClip) return false;
+      if (this.#returnToShare(grant, state)) return true;
+    }
+    this.#applyGrantClipReport(state);
+    return true;
   }
 
   /** Lets a screen share go on that the page had begun before the clip. Returns false if there is none. */
   #returnToShare(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
-    const isOver = state === null || state.status === "saving";
-    if (!isOver || this.#session.stopState === "pending" || !grant.returnToShare()) return false;
+    if (this.#session.stopState === "pending" || !grant.returnToShare()) return false;
     if (state) this.#savingClips.beginSavingClipGrace(grant.owner, state);
     this.#session.notifyGrantChange("source-replaced");
     this.#session.broadcastOverlayState();
