@@ -28,7 +28,7 @@ export class CameraOnlyClip {
     } else {
       if (!isKnown) return false;
       this.forget();
-      if (state) this.#savingClips.beginSavingClipGrace(page, state);
+      if (state && !clips.savingClipRecording) this.#savingClips.beginSavingClipGrace(page, state);
     }
     this.#session.broadcastOverlayState();
     return true;

@@ -87,7 +87,6 @@ test("only a clip that has something to save is shown after its capture", (t) =>
     ["none", ""],
     ["countdown 0", ""],
     ["countdown 0, stop", "saving 0, after the capture"],
-    ["countdown 0, stop, none", ""],
     ["paused 3", "saving 3, after the capture"],
   ] as const) {
     record();
@@ -179,18 +178,19 @@ test("a clip that is being saved leaves the pill to the next capture, but stays 
   assert.ok(!isProtected(page));
 });
 
-test("a late report of an ended capture affects neither that clip nor another page's camera clip", (t) => {
-  const { page, other, clips, report, record, isProtected } = setUp(t);
+test("a report is about the clip that is recorded, and then about one that is still saved", (t) => {
+  const { page, clips, report, record, isProtected } = setUp(t);
   record();
-  report("camera recording 1", other);
   page.reportCapture("tracked-stop");
-  assert.ok(report("recording 6"));
-  assert.equal(readShown(), "camera, saving 5, after the capture");
-  assert.ok(report("saving 6") && report("camera saving 2", other));
-  assert.ok(isProtected(page) && isProtected(other));
+  record();
+  report("paused 6");
+  assert.equal(readShown(), "capture, paused 6");
   report("none");
-  report("none", other);
-  assert.ok(!clips.isSaving);
+  assert.deepEqual([readShown(), clips.isSaving], ["capture", true]);
+  report("none");
+  assert.equal(clips.isSaving, false);
+  page.reportCapture("tracked-stop");
+  assert.ok(!isProtected(page));
 });
 
 for (const isStoppedInPill of [true, false]) {
@@ -212,62 +212,6 @@ for (const isStoppedInPill of [true, false]) {
   });
 }
 
-test("a clip beside a screen share is not taken for an earlier one that the page still saves", (t) => {
-  const { page, clips, share, report, record } = setUp(t);
-  share("Slides");
-  page.reportCapture("active");
-  record();
-  report("saving 7");
-  record();
-  report("saving 8");
-  report("none");
-  const readPurpose = () => getNativeScreenSharingState().purpose;
-  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["clip", "capture, recording 5", false]);
-  report("saving 5");
-  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["screen-share", "capture", true]);
-
-  record();
-  clips.sendClipRecordingCommand("stop");
-  report("saving 5");
-  report("none");
-  report("saving 6");
-  assert.deepEqual([readPurpose(), readShown(), clips.isSaving], ["screen-share", "capture", true]);
-  report("none");
-  assert.ok(!clips.isSaving);
-});
-
-test("a page can record its camera while it saves a clip", (t) => {
-  const { page, report, record, isProtected } = setUp(t);
-  record();
-  page.reportCapture("tracked-stop");
-  report("camera paused 1");
-  report("saving 6");
-  assert.equal(readShown(), "camera, saving 6, after the capture");
-  assert.ok(isProtected(page));
-});
-
-test("a page can save two clips at once", (t) => {
-  const { page, clips, report, record } = setUp(t);
-  const recordCamera = () => {
-    report("camera recording 5");
-    report("camera saving 5");
-  };
-  const recordScreen = () => {
-    record();
-    page.reportCapture("tracked-stop");
-  };
-  for (const recordSecond of [recordScreen, recordCamera]) {
-    recordScreen();
-    recordSecond();
-    report("saving 9");
-    assert.equal(readShown(), "saving 9, after the capture");
-    report("none");
-    assert.ok(clips.isSaving);
-    report("none");
-    assert.ok(!clips.isSaving);
-  }
-});
-
 test("refuses the reports of a page that neither captures nor records, while another page captures", (t) => {
   const { other, report, record } = setUp(t);
   record();
@@ -286,12 +230,7 @@ test("a clip of the camera alone is recorded without a capture, and protected wh
   report("camera saving 2");
   assert.equal(readShown(), "saving 2, after the capture");
 
-  // Saved beside a clip that the pill shows already.
-  report("camera recording 3", other);
-  report("camera saving 4", other);
-  assert.ok(isProtected(page) && isProtected(other));
   report("none");
-  report("none", other);
   assert.deepEqual([readShown(), clips.isSaving], ["", false]);
 
   // Saved while another page captures.

@@ -24,10 +24,10 @@ const CLIP_STOP_FALLBACK_DELAY = 4000;
  * clips that the page has.
  */
 const CLIPS_BY_REPORT = {
-  screen: ["captured", "saving", "camera"],
-  camera: ["camera", "saving"],
+  screen: ["captured", "retained", "saving", "camera"],
+  camera: ["retained", "saving", "camera"],
   /** Does not say whether the clip was one of the camera alone. */
-  end: ["captured", "camera", "saving"],
+  end: ["captured", "retained", "camera", "saving"],
 } as const;
 
 type ClipCommand = DesktopIpcArgs<"screen-sharing-overlay/clip-command">[0];
@@ -44,8 +44,6 @@ export class ClipRecordings {
   readonly #savingClips: SavingClips;
   readonly #cameraOnlyClip: CameraOnlyClip;
   #clipStopFallbackTimer: NodeJS.Timeout | undefined;
-  /** The page has reported that there is nothing to save, but still captures. */
-  #isOver = false;
   #releaseClipOwnerThrottlingHold: Undo = () => {};
 
   constructor(session: CaptureSession, stopper: ShareStopper, options: ClipRecordingsOptions) {
@@ -75,11 +73,9 @@ export class ClipRecordings {
     const { clips } = this.#session;
     const { activeClipRecording: lastReport, isClipStopRequested } = clips;
     const hasContent = lastReport !== null && lastReport.status !== "countdown";
-    const isFinishing = hasContent || (isClipStopRequested && !this.#isOver);
     clips.activeClipRecording = null;
-    this.#isOver = false;
     this.#clearClipStopFallbackTimer();
-    return { lastReport, isFinishing };
+    return { lastReport, isFinishing: hasContent || isClipStopRequested };
   }
 
   /** True while a clip is being saved, whether the pill shows it or not. */
@@ -106,35 +102,34 @@ export class ClipRecordings {
   #handleReport(page: WebContents, state: ClipRecordingState | null, isCameraOnly: boolean): boolean {
     const { grant, clips } = this.#session;
     const capture = grant?.owner === page && !isCameraOnly ? grant : undefined;
-    const isRecordingCamera = isCameraOnly || !grant || clips.grantlessClipRecording?.page === page;
+    const isLive = state !== null && state.status !== "saving";
+    const isRecordingCamera = clips.grantlessClipRecording?.page === page;
     /** Each returns false if the page has no such clip. */
     const handlers = {
       captured: () => capture !== undefined && this.#handleCaptureReport(capture, state),
-      saving: () => this.#savingClips.handleReport(page, state),
-      camera: () => isRecordingCamera && this.#cameraOnlyClip.setGrantlessClipRecording(page, state),
+      retained: () => this.#savingClips.settleRetainedSavingClip(page, state) && !(isCameraOnly && isLive),
+      saving: () =>
+        !(isCameraOnly && isRecordingCamera) && this.#savingClips.refreshSavingClipRow(page, state),
+      camera: () =>
+        (isCameraOnly || !grant || isRecordingCamera) &&
+        this.#cameraOnlyClip.setGrantlessClipRecording(page, state),
     };
     const kind = isCameraOnly ? "camera" : state ? "screen" : "end";
-    if (CLIPS_BY_REPORT[kind].some((clip) => handlers[clip]())) return true;
-    // `SavingClips` keeps one clip per page here, and the end of an earlier one has removed this one.
-    if (capture && state) this.#savingClips.beginSavingClipGrace(page, state);
-    return capture !== undefined;
+    return CLIPS_BY_REPORT[kind].some((clip) => handlers[clip]()) || capture !== undefined;
   }
 
-  /** Returns false if the report is about the end of an earlier clip. */
   #handleCaptureReport(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
-    const { activeClipRecording, isClipStopRequested } = this.#session.clips;
-    if (state === null || state.status === "saving") {
-      const isSavingEarlierClip = !isClipStopRequested && this.#savingClips.has(grant.owner);
-      if (!activeClipRecording || isSavingEarlierClip) return false;
-      if (this.#returnToShare(grant, state)) return true;
-    }
-    this.#applyGrantClipReport(state);
+    if (!state && !this.#session.clips.activeClipRecording) return false;
+    // The page shares its screen again, and still saves the clip that it recorded beside that.
+    if (grant.purpose !== "clip" && this.#savingClips.has(grant.owner)) return false;
+    if (!this.#returnToShare(grant, state)) this.#applyGrantClipReport(state);
     return true;
   }
 
   /** Lets a screen share go on that the page had begun before the clip. Returns false if there is none. */
   #returnToShare(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
-    if (this.#session.stopState === "pending" || !grant.returnToShare()) return false;
+    const isOver = state === null || state.status === "saving";
+    if (!isOver || this.#session.stopState === "pending" || !grant.returnToShare()) return false;
     if (state) this.#savingClips.beginSavingClipGrace(grant.owner, state);
     this.#session.notifyGrantChange("source-replaced");
     this.#session.broadcastOverlayState();
@@ -146,7 +141,6 @@ export class ClipRecordings {
     const previous = clips.activeClipRecording;
     if (isDeepStrictEqual(state, previous)) return;
     clips.activeClipRecording = state;
-    this.#isOver = state === null;
     const isPaused = state?.status === "paused";
     if (isPaused !== (previous?.status === "paused")) this.#options.onPausedChange(isPaused);
     const beginsToSave = state?.status === "saving" && previous?.status !== "saving";

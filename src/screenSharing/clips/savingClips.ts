@@ -43,7 +43,8 @@ export class SavingClips {
 
   /** Does not broadcast. `lastReport` is from before the clip was saved. */
   beginSavingClipGrace(page: WebContents, lastReport: ClipRecordingState | null): void {
-    this.parkSavingClipRetention();
+    if (this.#shown?.page === page) this.#takeShown()?.release();
+    else this.parkSavingClipRetention();
     const { elapsedMs = 0, uploadProgress = 0 } = lastReport ?? {};
     this.#shown = this.#protect(page);
     this.#session.clips.savingClipRecording = {
@@ -76,17 +77,22 @@ export class SavingClips {
     this.#retainedSavingClips.set(clip.page, clip);
   }
 
-  /** Returns false if the page saves no clip. Null means that it has finished one. Live reports change nothing. */
-  handleReport(page: WebContents, state: ClipRecordingState | null): boolean {
-    const shown = this.#shown?.page === page ? this.#shown : undefined;
-    const clip = this.#retainedSavingClips.get(page) ?? shown;
-    if (!clip) return false;
-    if (!state) this.#end(clip);
-    else if (shown && state.status === "saving") {
+  /** Handles a report about a clip that the pill no longer shows. Returns false if the page has none. */
+  settleRetainedSavingClip(page: WebContents, state: ClipRecordingState | null): boolean {
+    const clip = this.#retainedSavingClips.get(page);
+    if (clip && state?.status !== "saving") this.#end(clip);
+    return clip !== undefined;
+  }
+
+  /** Handles a report about the clip that the pill shows. Returns false if it is not the page's. */
+  refreshSavingClipRow(page: WebContents, state: ClipRecordingState | null): boolean {
+    const clip = this.#shown;
+    if (clip?.page !== page) return false;
+    if (state?.status === "saving") {
       this.#session.clips.savingClipRecording = { page, state };
       this.#armClipSavingGrace();
       this.#session.broadcastOverlayState();
-    }
+    } else this.#end(clip);
     return true;
   }
 
