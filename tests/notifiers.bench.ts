@@ -7,7 +7,9 @@ import { listWorkspaces } from "./support/workspaces/manyWorkspaces.ts";
 
 const WORKSPACES = 20;
 const MESSAGES = 15;
-const QUIET_MS = 60_000;
+/** Short periods, because V8 may compact the heap of an idle process once, which is not the work of the notifiers. */
+const QUIET_PERIODS = 12;
+const QUIET_MS = 5000;
 /** A page takes over from its notifier six seconds after its load. */
 const PAGE_SETTLE_MS = 7000;
 
@@ -29,9 +31,13 @@ export default async function benchmarkNotifiers() {
 
   const measureCpu = async () => {
     await sleep(PAGE_SETTLE_MS);
-    const before = await ask<number>(`"wcv/cpu-time"`);
-    await sleep(QUIET_MS);
-    return (await ask<number>(`"wcv/cpu-time"`)) - before;
+    const measurePeriod = async () => {
+      const before = await ask<number>(`"wcv/cpu-time"`);
+      await sleep(QUIET_MS);
+      return (await ask<number>(`"wcv/cpu-time"`)) - before;
+    };
+    const [median] = await measureMedians(QUIET_PERIODS, [measurePeriod]);
+    return median;
   };
 
   /** Returns the time from a message at the service to its notification. */
@@ -68,7 +74,7 @@ export default async function benchmarkNotifiers() {
       detail: `${withoutPage.toFixed(1)} ms, ${withPage.toFixed(1)} ms with a page`,
     },
     {
-      name: `notifiers: the main process's CPU time in a quiet minute with ${WORKSPACES} notifiers vs. none`,
+      name: `notifiers: the main process's CPU time in 5 quiet seconds with ${WORKSPACES} notifiers vs. none`,
       ratio: withNotifiers / without,
       detail: `${withNotifiers.toFixed(0)} ms, ${without.toFixed(0)} ms without`,
     },
