@@ -8,8 +8,9 @@ import { listWorkspaces } from "./support/workspaces/manyWorkspaces.ts";
 const WORKSPACES = 20;
 const MESSAGES = 15;
 /** Short periods, because V8 may compact the heap of an idle process once, which is not the work of the notifiers. */
-const QUIET_PERIODS = 12;
-const QUIET_MS = 5000;
+const QUIET_PERIODS = 5;
+/** Each notifier sends one heartbeat in this time. */
+const QUIET_MS = 14_000;
 /** A page takes over from its notifier six seconds after its load. */
 const PAGE_SETTLE_MS = 7000;
 
@@ -74,7 +75,7 @@ export default async function benchmarkNotifiers() {
       detail: `${withoutPage.toFixed(1)} ms, ${withPage.toFixed(1)} ms with a page`,
     },
     {
-      name: `notifiers: the main process's CPU time in 5 quiet seconds with ${WORKSPACES} notifiers vs. none`,
+      name: `notifiers: the main process's CPU time in 14 quiet seconds with ${WORKSPACES} notifiers vs. none`,
       ratio: withNotifiers / without,
       detail: `${withNotifiers.toFixed(0)} ms, ${without.toFixed(0)} ms without`,
     },

@@ -11,8 +11,8 @@ import { createRandom, type Random } from "./support/random.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
 /*
- * Randomised test: opens, switches and closes tabs while their pages are crashed, hung and closed. Set
- * ZORBEL_TEST_SEED to explore other sequences.
+ * Opens, switches and closes tabs while their pages are crashed, hung and closed. Each run makes the same random
+ * choices, so that a failure can be repeated. Set ZORBEL_TEST_SEED to explore others.
  */
 
 const DURATION_MS = 15_000;

@@ -9,7 +9,10 @@ const PRIVATE_FILE_PAGE_PATTERN = /^\/files\/[^/]+\/preview\/?$/;
 const DOWNLOADABLE_FILE_EXTENSIONS_PATTERN =
   /\.(?:pdf|docx?|xlsx?|pptx?|zip|rar|7z|tar|gz|csv|txt|rtf|odt|ods|odp)$/i;
 
-/** Where a URL leads, whether it comes from the OS, a notification or a page. */
+/**
+ * Where a URL leads. `deepLinkRouting.ts` opens links from the OS there, `workspaceFocus.ts` those of notifications, and
+ * `workspaceRouting.ts` all others that belong to a workspace.
+ */
 export interface UrlTarget {
   readonly kind: "chat" | "meeting" | "download" | "signed-file" | "login" | "emailed-auth" | "page";
   /** The workspace that the URL belongs to, or undefined if it belongs to none of the given ones. */

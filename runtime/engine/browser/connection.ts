@@ -38,7 +38,7 @@ export interface DevtoolsSession {
    * as in Electron, a script's result never overtakes the page's earlier events. No other response is delayed.
    */
   hold(until: Promise<unknown>): void;
-  /** Calls the action after the events that are held now. */
+  /** Calls the action after the events that are held now, or at once if there are none. */
   runInOrder(action: () => void): void;
 }
 

@@ -209,6 +209,12 @@ for (const isStoppedInPill of [true, false]) {
     assert.ok(clips.isSaving);
     report("none");
     assert.deepEqual([clips.isSaving, readShown(), isProtected(page)], [false, "capture", true]);
+
+    record();
+    report("saving 7");
+    tick(10 * MINUTE);
+    assert.ok(report("saving 8"));
+    assert.equal(readShown(), "capture", "after 10 minutes, the reports of an upload change nothing");
   });
 }
 

@@ -24,10 +24,10 @@ const CLIP_STOP_FALLBACK_DELAY = 4000;
  * clips that the page has.
  */
 const CLIPS_BY_REPORT = {
-  screen: ["captured", "retained", "saving", "camera"],
-  camera: ["retained", "saving", "camera"],
-  /** Does not say whether the clip was one of the camera alone. */
-  end: ["captured", "retained", "camera", "saving"],
+  screen: ["captured", "savedUnseen", "savedInPill", "camera", "newCamera"],
+  camera: ["savedUnseen", "camera", "savedInPill", "newCamera"],
+  /** The end of a clip, which does not say whether it was one of the camera alone. */
+  end: ["captured", "savedUnseen", "camera", "savedInPill"],
 } as const;
 
 type ClipCommand = DesktopIpcArgs<"screen-sharing-overlay/clip-command">[0];
@@ -102,26 +102,26 @@ export class ClipRecordings {
   #handleReport(page: WebContents, state: ClipRecordingState | null, isCameraOnly: boolean): boolean {
     const { grant, clips } = this.#session;
     const capture = grant?.owner === page && !isCameraOnly ? grant : undefined;
-    const isLive = state !== null && state.status !== "saving";
-    const isRecordingCamera = clips.grantlessClipRecording?.page === page;
-    /** Each returns false if the page has no such clip. */
+    const isNewCameraClip = isCameraOnly && state?.status !== "saving";
+    const reportCamera = () => this.#cameraOnlyClip.setGrantlessClipRecording(page, state);
+    /** Each returns true if the report was about that clip. */
     const handlers = {
       captured: () => capture !== undefined && this.#handleCaptureReport(capture, state),
-      retained: () => this.#savingClips.settleRetainedSavingClip(page, state) && !(isCameraOnly && isLive),
-      saving: () =>
-        !(isCameraOnly && isRecordingCamera) && this.#savingClips.refreshSavingClipRow(page, state),
-      camera: () =>
-        (isCameraOnly || !grant || isRecordingCamera) &&
-        this.#cameraOnlyClip.setGrantlessClipRecording(page, state),
+      savedUnseen: () => this.#savingClips.settleRetainedSavingClip(page, state) && !isNewCameraClip,
+      savedInPill: () => this.#savingClips.refreshSavingClipRow(page, state),
+      camera: () => clips.grantlessClipRecording?.page === page && reportCamera(),
+      newCamera: () => (isCameraOnly || !grant) && reportCamera(),
     };
     const kind = isCameraOnly ? "camera" : state ? "screen" : "end";
     return CLIPS_BY_REPORT[kind].some((clip) => handlers[clip]()) || capture !== undefined;
   }
 
   #handleCaptureReport(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
-    if (!state && !this.#session.clips.activeClipRecording) return false;
-    // The page shares its screen again, and still saves the clip that it recorded beside that.
-    if (grant.purpose !== "clip" && this.#savingClips.has(grant.owner)) return false;
+    if (!this.#session.clips.activeClipRecording) {
+      // The page may still save a clip that it recorded beside the screen that it shares.
+      const isOfEarlierClip = state === null || (state.status === "saving" && grant.purpose !== "clip");
+      if (isOfEarlierClip) return false;
+    }
     if (!this.#returnToShare(grant, state)) this.#applyGrantClipReport(state);
     return true;
   }

@@ -21,7 +21,7 @@ interface SavingClip {
 
 /**
  * Clips that their pages still save after the capture has ended. Their pages count as capturing meanwhile.
- * The pill shows the latest one, until the next capture needs the pill.
+ * The pill shows one of them, until the next capture needs the pill.
  */
 export class SavingClips {
   readonly #session: CaptureSession;
@@ -43,8 +43,6 @@ export class SavingClips {
 
   /** Does not broadcast. `lastReport` is from before the clip was saved. */
   beginSavingClipGrace(page: WebContents, lastReport: ClipRecordingState | null): void {
-    if (this.#shown?.page === page) this.#takeShown()?.release();
-    else this.parkSavingClipRetention();
     const { elapsedMs = 0, uploadProgress = 0 } = lastReport ?? {};
     this.#shown = this.#protect(page);
     this.#session.clips.savingClipRecording = {
