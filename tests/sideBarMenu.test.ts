@@ -9,7 +9,8 @@ import { createUser } from "./support/user.ts";
 
 const [LARKSPUR, TIDEWATER] = WORKSPACES.map(({ name }) => name) as [string, string];
 
-const application = await startSignedIn();
+// On a busy machine, a page can take longer to save than the application waits.
+const application = await startSignedIn({ delays: ["1000:30000:closePage"] });
 const { automation, waitFor } = application;
 const { shownPage, pickFromMenuOf } = createUser(application);
 
@@ -63,8 +64,11 @@ test("a page can save when its workspace is hidden", async () => {
   const page = await application.page(LARKSPUR);
   await page.evaluate(`addEventListener("pagehide", () => localStorage.setItem("draft", "Dear all"))`);
   await pick(LARKSPUR, "Hide from Sidebar");
+  await waitFor("the page to close", async () =>
+    (await automation.pages.list()).every(({ id }) => id !== page.id),
+  );
   const { id } = (await automation.windows.list())[0]!;
   const menu = createMenuDriver(application, { window: id });
   await menu.pick(`restore:${getServerId(WORKSPACE_SERVERS[0]!)}`);
-  assert.equal(await (await shownPage(LARKSPUR)).evaluate(`localStorage.getItem("draft")`), "Dear all");
+  await (await shownPage(LARKSPUR)).waitFor(`localStorage.getItem("draft") === "Dear all"`);
 });
