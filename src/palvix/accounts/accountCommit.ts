@@ -28,13 +28,13 @@ export function commitAccountAction<Type extends string>(
 ): void {
   const routed: DesktopAction = page ? { ...action, ipcMeta: { webContentsId: page.id } } : action;
   const before = getState().palvix;
-  persistPalvixActionDurably(routed, (after) => revokeDroppedSessions(action.type, before, after));
+  persistPalvixActionDurably(routed, (after) => revokeDroppedSessions(routed, before, after));
   markPalvixActionDurablyPrecommitted(routed);
   dispatch(routed);
 }
 
-function revokeDroppedSessions(actionType: string, before: PalvixState, after: PalvixState): void {
-  const sessions = sessionsToRevoke.afterAction(actionType, before, after);
+function revokeDroppedSessions(action: DesktopAction, before: PalvixState, after: PalvixState): void {
+  const sessions = sessionsToRevoke.afterAction(action, before, after);
   if (sessions.length === 0) return;
   try {
     queuePalvixRevocationsDurably(sessions, getZorbelAuthRootDomainForProductRoot(before.rootDomain));

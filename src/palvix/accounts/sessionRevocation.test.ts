@@ -151,6 +151,18 @@ test("a linked account whose old session has ended gets the session of the new s
   assert.ok((await zorbel.resolveAuthSession(PAGE, { userHash: jonah })).ok);
 });
 
+test("a session that one account has left ends when the service ends it for the other", async (t) => {
+  const [mara, jonah] = [MARA.userHash, JONAH.userHash];
+  const [shared, linked] = await signInLinked(mara, jonah);
+  const zorbel = await startWithAccounts(t, [shared, linked]);
+  completeSignIn(zorbel, await service.signIn(mara));
+  service.authority.revoke(jonah);
+  const sessionEnd = { type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: jonah } };
+  assert.ok((await zorbel.commitPageAction(PAGE, sessionEnd)).success);
+  await drainRevocations(zorbel);
+  assert.deepEqual(listLiveUsers(shared), []);
+});
+
 test("the old session may rotate during the sign-in without taking the new one with it", async (t) => {
   const old = await service.signIn(MARA.userHash);
   const zorbel = await startWithAccounts(t, [old]);

@@ -7,6 +7,8 @@ import { readPersistedPalvixRevocationJobs } from "../../state/credentials/signI
 import { isSignedInOrSigningIn } from "../../store/accounts/accountList.shared.ts";
 import type { PalvixState } from "../../store/accounts/accounts.shared.ts";
 import {
+  type DesktopAction,
+  PALVIX_ACCOUNT_DISCONNECTED,
   PALVIX_LOGIN_SUCCEEDED,
   PALVIX_PENDING_LOGIN_CANCELLED,
   PALVIX_PENDING_LOGIN_STARTED,
@@ -17,38 +19,39 @@ const logger = createLogger("palvix/ipc");
 
 type Session = Pick<RevocableAccount, "userHash" | "refreshToken">;
 
-const SIGN_IN_STEPS: readonly string[] = [
+const TOKEN_DROPPING_TYPES: readonly string[] = [
   PALVIX_PENDING_LOGIN_STARTED,
   PALVIX_PENDING_LOGIN_CANCELLED,
   PALVIX_LOGIN_SUCCEEDED,
+  PALVIX_ACCOUNT_DISCONNECTED,
 ];
 
-/**
- * Says which sessions to revoke on each occasion. A session that several accounts share is revoked for each of them.
- * Nothing is revoked when an account is removed because the service has already ended its session.
- */
+/** Says which sessions to revoke on each occasion. A session that several accounts share is revoked for each of them. */
 export const sessionsToRevoke = {
   /**
-   * A sign-in was answered, completed or cancelled: the sessions whose tokens it drops, which no later sign-out could
-   * end. A session that a linked account still uses is left alone until one of its accounts signs out. Nobody has
-   * asked for that yet, and it must not depend on the service whether the linked account stays signed in.
+   * A sign-in was answered, completed or cancelled, or an account was removed: the sessions whose tokens are dropped by
+   * that, which no later sign-out could end. A session that a linked account still uses is left alone until one of its
+   * accounts signs out. Nobody has asked for that yet, and it must not depend on the service whether the linked account
+   * stays signed in.
    */
-  afterAction(type: string, before: PalvixState, after: PalvixState): RevocableAccount[] {
-    if (!SIGN_IN_STEPS.includes(type)) return [];
+  afterAction({ type, payload }: DesktopAction, before: PalvixState, after: PalvixState): RevocableAccount[] {
+    if (!TOKEN_DROPPING_TYPES.includes(type)) return [];
+    // A removed account's own sessions were revoked by its sign-out, or the service had already ended them.
+    const removed = type === PALVIX_ACCOUNT_DISCONNECTED ? payload.userHash : undefined;
     const used = getCredentialsForRevocation(after);
-    return listSessions(before).filter((session) => !isUsed(session, used));
+    return listSessions(before).filter((session) => session.userHash !== removed && !isUsed(session, used));
   },
 
   /**
-   * The user signs out of one account, or of all without a `userHash`: the accounts' `own` sessions, those through which
-   * a linked account would find them again, and those that no account uses any more.
+   * The user signs out of one account, or of all without a `userHash`: the accounts' `own` sessions, and those through
+   * which a linked account would find them again.
    */
   onSignOut(state: PalvixState, userHash?: string): Record<"all" | "own", RevocableAccount[]> {
     const isLeaving = (session: Session) => userHash === undefined || session.userHash === userHash;
-    const used = getCredentialsForRevocation(state);
-    const staying = used.filter((account) => !isLeaving(account));
-    const all = listSessions(state).filter((session) => isLeaving(session) || !isUsed(session, staying));
-    return { all, own: used.filter(isLeaving) };
+    return {
+      all: listSessions(state).filter(isLeaving),
+      own: getCredentialsForRevocation(state).filter(isLeaving),
+    };
   },
 
   /** The service created a session for a sign-in that was cancelled or can't be saved. */
