@@ -81,6 +81,23 @@ test("a pending login whose sign-out was interrupted is not resumed at the next 
   assert.equal(next.getState().palvix.pendingLogin, null);
 });
 
+test("a new sign-in is kept at the next start although the user's last sign-out was interrupted", async (t) => {
+  const zorbel = await startWithAccounts(t, [await service.signIn(MARA.userHash)]);
+  const onboarding = session.fromPartition(`persist:zorbel-onboarding-${MARA.userHash}`);
+  const clear = t.mock.method(onboarding, "clearStorageData", () => Promise.reject(new Error("Busy")));
+  zorbel.network.isOffline = true;
+  await assert.rejects(zorbel.disconnectAccount(PAGE, mara));
+  clear.mock.restore();
+  const pending = { ...(await service.signIn(MARA.userHash)), pendingLoginId: "attempt" };
+  zorbel.dispatch({ type: PALVIX_PENDING_LOGIN_STARTED, payload: pending });
+  zorbel.flushPendingStatePersistence();
+  zorbel.end();
+
+  const next = await startAccounts(t);
+  await next.seedWorkspaceCookiesFromPersistedState();
+  assert.ok(next.getState().palvix.pendingLogin);
+});
+
 test("discovery does not bring back a linked account whose revocation is queued or under way", async (t) => {
   for (const isOffline of [true, false]) {
     const zorbel = await startWithAccounts(t, await signInLinked(MARA.userHash, JONAH.userHash));

@@ -22,7 +22,12 @@ import {
   withAccountWorkStopped,
 } from "./accountRemoval.ts";
 import { cancelPendingLogin } from "./pendingLogin.ts";
-import { getCredentialsForRevocation, readQueuedSignOuts, sessionsToRevoke } from "./sessionRevocation.ts";
+import {
+  getCredentialsForRevocation,
+  isBeingReplaced,
+  readQueuedSignOuts,
+  sessionsToRevoke,
+} from "./sessionRevocation.ts";
 
 const logger = createLogger("palvix/ipc");
 
@@ -81,10 +86,12 @@ export function logoutAllAccounts(page: RequestingPage): Promise<SignOutResult> 
 
 /**
  * A sign-out queues its revocation before it removes the account. If the process died in between, the
- * account or pending login would look signed in until the queue ends its session.
+ * account or pending login would look signed in until the queue ends its session. If the user is already
+ * signing in again, the account stays until the new sign-in replaces it.
  */
 export async function finishInterruptedSignOuts(): Promise<void> {
-  const held = getCredentialsForRevocation(getState().palvix);
+  const { palvix } = getState();
+  const held = getCredentialsForRevocation(palvix).filter((account) => !isBeingReplaced(account, palvix));
   if (held.length === 0) return;
   for (const userHash of new Set(held.filter(readQueuedSignOuts()).map((session) => session.userHash))) {
     logger.info("Finishing an interrupted sign-out");
