@@ -41,6 +41,7 @@ async function purgePartitions(partitions: readonly string[]): Promise<void> {
       const wiped = session.fromPartition(partition);
       await wiped.clearStorageData();
       await wiped.cookies.flushStore();
+      await wiped.clearCache();
     } catch (error) {
       logger.warn("[onboarding] Could not clear an onboarding session", error);
       failures.push(error);

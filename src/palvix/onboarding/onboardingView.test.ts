@@ -120,6 +120,7 @@ test("follows the window and the side bar, and closes when a workspace is activa
 
 test("closes an account's view before wiping its partition, and wipes again after a failure", async (t) => {
   const { isOpen, wipes, takeEffects } = open(t);
+  const cacheClears = t.mock.method(session.fromPartition(REQUEST.partition), "clearCache").mock;
   await clearWorkspaceOnboardingSession(["mara", ""]);
   assert.ok(isOpen());
   assert.deepEqual(selectRetainedWorkspaceOnboardingPartitions(), [REQUEST.partition]);
@@ -130,5 +131,6 @@ test("closes an account's view before wiping its partition, and wipes again afte
   await assert.rejects(failing, /Could not clear all onboarding sessions/);
   await clearWorkspaceOnboardingSession(["noor", "noor"]);
   assert.deepEqual(await takeEffects(), ["wipe"]);
+  assert.equal(cacheClears.callCount(), 1);
   assert.deepEqual(selectRetainedWorkspaceOnboardingPartitions(), []);
 });
