@@ -96,9 +96,12 @@ export class MeetingDetector {
     this.#suppressUntil = Date.now() + milliseconds;
   }
 
-  /** Does not report the application again for this long, nor while it keeps using the microphone. */
-  retainSource(source: ActiveInputProcess | undefined, milliseconds: number): void {
-    if (source) this.#sessions.retain(source, milliseconds, Date.now());
+  /**
+   * Does not report the application again for this long, nor while it keeps using the microphone. Set `hasRested` if
+   * it has stopped using it for a minute while the detector was not running.
+   */
+  retainSource(source: ActiveInputProcess | undefined, milliseconds: number, hasRested = false): void {
+    if (source) this.#sessions.retain(source, milliseconds, Date.now(), hasRested);
   }
 
   /** Retains the applications that use the microphone at the next poll, instead of reporting them. */

@@ -116,7 +116,8 @@ export class SourceSessions {
     this.#adoptActiveSourcesForMs = milliseconds;
   }
 
-  retain(process: ActiveInputProcess, milliseconds: number, now: number): void {
+  /** Set `hasRested` if the application has made a long enough break, but no poll has seen it. */
+  retain(process: ActiveInputProcess, milliseconds: number, now: number, hasRested = false): void {
     if (milliseconds <= 0) return;
     const session = this.#sessions.get(sourceKey(process)) ?? {
       missingSince: now,
@@ -127,6 +128,7 @@ export class SourceSessions {
     };
     session.retainUntil = Math.max(session.retainUntil, now + milliseconds);
     session.unconfirmedSince = undefined;
+    if (hasRested) session.isNewOnceRetentionEnds = true;
     this.#sessions.set(sourceKey(process), session);
   }
 

@@ -100,7 +100,9 @@ export class ExternalMeetingOrchestrator {
       onStartFailed: () => this.#admission.suppressFor(FAILURE_DETECTION_SUPPRESS_MS),
       onStopped: (take, reason) => {
         if (isSystemInterruptionReason(reason)) return;
-        detection.appDetector.retainSource(take?.detectedProcess, ANSWERED_SOURCE_RETAIN_MS);
+        // The detector does not run during a take, so it has not seen the break that has ended this one.
+        const hasRested = reason === "detector-mic-idle";
+        detection.appDetector.retainSource(take?.detectedProcess, ANSWERED_SOURCE_RETAIN_MS, hasRested);
         detection.appDetector.retainActiveSourcesOnNextPoll(ANSWERED_SOURCE_RETAIN_MS);
         if (take?.startedAt) detection.calendarDetector.markTranscribed(take.startedAt);
       },

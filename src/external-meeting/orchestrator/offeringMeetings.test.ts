@@ -90,16 +90,18 @@ test("offers nothing while a take runs, nor what was used in it after the user h
   assert.deepEqual(await zorbel.use("Slack", "Teams"), [ZOOM_CARD.replace("Zoom", "Teams")]);
 });
 
-for (const [breakMinutes, isOffered] of [
-  [1.5, true],
-  [0.5, false],
+for (const [end, breakMinutes, isOffered] of [
+  ["has ended with its meeting", 0.5, true],
+  ["was stopped by hand", 1.5, true],
+  ["was stopped by hand", 0.5, false],
 ] as const) {
-  test(`after a take, its application is ${isOffered ? "" : "not "}offered again after 5 minutes if it made a break of ${breakMinutes}`, async (t) => {
+  test(`after a take that ${end}, its application is ${isOffered ? "" : "not "}offered again after 5 minutes if it made a break of ${breakMinutes}`, async (t) => {
     const zorbel = await startDetecting(t);
     await zorbel.use("Zoom");
     await zorbel.answerCard("primary");
     await zorbel.use();
-    await zorbel.advance(1.5 * MINUTE);
+    if (end === "was stopped by hand") await zorbel.orchestrator.stopTranscription("toolbar-stop-click");
+    else await zorbel.advance(1.5 * MINUTE);
     assert.equal(zorbel.readState().status, "idle");
     await zorbel.use("Zoom");
     await zorbel.use();
@@ -107,7 +109,7 @@ for (const [breakMinutes, isOffered] of [
     assert.deepEqual(await zorbel.use("Zoom"), []);
     await zorbel.advance(2.5 * MINUTE);
     assert.deepEqual(zorbel.readCards(), []);
-    await zorbel.advance(2 * MINUTE);
+    await zorbel.advance(2.5 * MINUTE);
     assert.deepEqual(zorbel.readCards(), isOffered ? [ZOOM_CARD] : []);
   });
 }
