@@ -333,6 +333,21 @@ test("a screen lock pauses a take until the unlock, but not one that the user ha
   assert.equal(isPaused(), true);
 });
 
+test("an unlock does not resume a take that is being stopped", async (t) => {
+  const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
+  zorbel.orchestrator.start();
+  await zorbel.startStreaming();
+  lock();
+  await zorbel.advance();
+  const stopped = zorbel.orchestrator.stopTranscription("workspace-identity-changed");
+  unlock();
+  await stopped;
+  assert.deepEqual(
+    zorbel.events.filter((event) => event.startsWith("capture")),
+    ["capture pause", "capture stop"],
+  );
+});
+
 test("a take whose screen is locked while it starts is left alone", async (t) => {
   const zorbel = await startTestTranscriber(t, "win32", "10.0.26100");
   zorbel.orchestrator.start();

@@ -63,7 +63,7 @@ export class TakePause {
   async resumeTranscription(): Promise<void> {
     const { take, indicator, audio } = this.#options;
     const { pausedAt } = take;
-    if (this.#isPauseChangeInFlight || pausedAt === null) return;
+    if (take.ended.aborted || this.#isPauseChangeInFlight || pausedAt === null) return;
     try {
       await this.#change(() => this.#resumeCapture());
     } catch (error) {
