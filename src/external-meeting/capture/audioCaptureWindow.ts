@@ -68,17 +68,13 @@ export class AudioCaptureWindow {
   }
 
   /** Opens the microphone and the system audio, so that `start` can begin at once. Sends nothing yet. */
-  async prepare({ micDeviceId, micLabel }: AudioCapturePrepareConfig): Promise<PreparedMicrophone> {
-    const prepared = await this.#run(
-      "prepare",
-      { micDeviceId, micLabel },
-      {
-        onError: (message) => {
-          captureLogError("The prepared capture page failed:", message);
-          this.#isPrepared = false;
-        },
+  async prepare(config: AudioCapturePrepareConfig): Promise<PreparedMicrophone> {
+    const prepared = await this.#run("prepare", config, {
+      onError: (message) => {
+        captureLogError("The prepared capture page failed:", message);
+        this.#isPrepared = false;
       },
-    );
+    });
     return parsePreparedMicrophone(prepared);
   }
 
@@ -88,11 +84,7 @@ export class AudioCaptureWindow {
   }
 
   /** Resolves once the service receives both sources. */
-  async start(
-    { wsBaseUrl, meetingHash, accessToken, userId, micDeviceId, micLabel }: AudioCaptureStartConfig,
-    callbacks: CaptureCallbacks,
-  ): Promise<void> {
-    const config = { wsBaseUrl, meetingHash, accessToken, userId, micDeviceId, micLabel };
+  async start(config: AudioCaptureStartConfig, callbacks: CaptureCallbacks): Promise<void> {
     await this.#run("start", config, callbacks);
   }
 
