@@ -1,12 +1,16 @@
 import { BackgroundTimer } from "../lang/backgroundTimer.ts";
 import { isTerminalActionActive } from "../lifecycle/terminalAction.ts";
+import { isCallStarting } from "../workspaceContents/callIntents.ts";
 import { isMeetingDisruptionRisk } from "../workspaceContents/disruptionRisk.ts";
 
 export const DISRUPTIVE_UPDATE_PROMPT_RETRY_MS = 30_000;
 
-/** False during a meeting, a capture, a screen share or a transcription, and while a clip is unsaved. */
+/**
+ * False during a meeting, a capture, a screen share or a transcription, and while a clip is unsaved. Also false while a
+ * call starts, because its page does not get the microphone under a dialog.
+ */
 export function isDisruptiveUpdatePromptSafe(): boolean {
-  return !isMeetingDisruptionRisk();
+  return !isMeetingDisruptionRisk() && !isCallStarting();
 }
 
 /** Holds back one prompt that the user did not ask for, until it would interrupt nothing. */

@@ -10,7 +10,9 @@ import {
   UPDATE_DIALOG_SKIP_UPDATE_CLICKED as SKIP,
 } from "../store/actions.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
+import { TestPage } from "../testing/testPages.ts";
 import { startTestUpdater } from "../testing/testUpdater.ts";
+import { cancelOutgoingCallIntent, prepareOutgoingCall } from "../workspaceContents/callIntents.ts";
 
 const STARTUP = 30_000;
 
@@ -90,9 +92,14 @@ for (const [name, feed, options, box] of manualResults) {
   });
 }
 
-test("an offer waits for the end of a call unless the user asked for it", async (t) => {
+test("an offer waits while a call starts and until it ends, unless the user asked for it", async (t) => {
   const updater = await startTestUpdater(t);
+  const { contents } = new TestPage(t);
+  const callIntent = prepareOutgoingCall(contents, "voice")!;
+  await updater.wait(STARTUP);
+  assert.deepEqual(updater.offers, []);
   updater.setInCall(true);
+  cancelOutgoingCallIntent(contents, callIntent);
   await updater.wait(HOUR);
   assert.deepEqual(updater.offers, []);
   updater.setInCall(false);

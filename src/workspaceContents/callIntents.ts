@@ -182,6 +182,11 @@ function isSamePageOnAnyHost(rawUrl: string, targetUrl: string | undefined): boo
   return url.href.slice(url.origin.length) === target.href.slice(target.origin.length);
 }
 
+/** True for a minute after the user has started or accepted a call. */
+export function isCallStarting(): boolean {
+  return [...notifierCallIntents.values(), ...intents.values()].some((intent) => !hasExpired(intent));
+}
+
 /** True if an intent lets `page` use these types. The first page to ask claims the intent for itself. */
 export function hasIncomingCallMediaIntent(page: WebContents, types: readonly UserMediaType[]): boolean {
   if (types.length === 0) return false;
