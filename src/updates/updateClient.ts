@@ -126,8 +126,6 @@ export function createUpdateClient(options: UpdateClientOptions): UpdateClient {
       return result;
     },
     quitAndInstall({ isSilent, runAfterInstall }) {
-      // If false, `MacUpdater` only quits the app, and Squirrel.Mac still installs the staged update.
-      updater.autoRunAppAfterInstall = runAfterInstall;
       updater.quitAndInstall(isSilent, runAfterInstall);
     },
   };
