@@ -17,6 +17,8 @@ export function isDisruptiveUpdatePromptSafe(): boolean {
 export interface PromptGate {
   /** Replaces the prompt that is waiting. */
   show(prompt: () => void): void;
+  /** Like `show`, but the prompt waits for at least 30 s. */
+  showLater(prompt: () => void): void;
   clear(): void;
 }
 
@@ -44,6 +46,10 @@ export function createDeferredPromptGate(stopped: AbortSignal): PromptGate {
       if (stopped.aborted) return;
       pending = prompt;
       showPending();
+    },
+    showLater(prompt) {
+      pending = prompt;
+      retryTimer.arm(DISRUPTIVE_UPDATE_PROMPT_RETRY_MS, showPending);
     },
     clear,
   };

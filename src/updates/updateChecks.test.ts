@@ -2,14 +2,18 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { app, powerMonitor } from "electron";
 import { MS_PER_DAY as DAY, MS_PER_HOUR as HOUR } from "../lang/time.shared.ts";
+import { openDialogAtom } from "../rootWindow/overlay/openDialog.shared.ts";
+import { wireOpenDialogMirror } from "../rootWindow/overlay/openDialogMirror.ts";
 import * as settings from "../state/settings/updateSettings.shared.ts";
 import {
   UPDATES_CHECK_FOR_UPDATES_REQUESTED as CHECK,
   UPDATE_DIALOG_DISMISSED as DISMISS,
+  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED as PICK,
   UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED as REMIND,
+  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_REQUESTED as SHARE,
   UPDATE_DIALOG_SKIP_UPDATE_CLICKED as SKIP,
 } from "../store/actions.shared.ts";
-import { desktopStore } from "../store/store.shared.ts";
+import { desktopStore, internalDispatch } from "../store/store.shared.ts";
 import { TestPage } from "../testing/testPages.ts";
 import { startTestUpdater } from "../testing/testUpdater.ts";
 import { cancelOutgoingCallIntent, prepareOutgoingCall } from "../workspaceContents/callIntents.ts";
@@ -114,6 +118,27 @@ test("an offer waits while a call starts and until it ends, unless the user aske
   updater.setInCall(false);
   await updater.wait(60_000);
   assert.equal(updater.offers.length, 2, "The manual check replaces the offer that was waiting");
+});
+
+test("an offer that waits for the screen picker waits for the end of the share too", async (t) => {
+  t.after(wireOpenDialogMirror());
+  const getOpenDialog = () => desktopStore.get(openDialogAtom);
+  const updater = await startTestUpdater(t);
+  internalDispatch({ type: SHARE, payload: { kind: "screen", includeSystemAudio: false } });
+  await updater.send(CHECK);
+  await updater.wait(100);
+  assert.deepEqual([updater.offers.length, getOpenDialog()], [1, "screen-sharing"]);
+
+  internalDispatch({ type: PICK, payload: { sourceId: "screen:1:0", includeSystemAudio: false } });
+  await updater.wait(20_000);
+  assert.equal(getOpenDialog(), null);
+  updater.setInCall(true);
+  await updater.wait(HOUR);
+  assert.equal(getOpenDialog(), null);
+  updater.setInCall(false);
+  await updater.wait(30_000);
+  assert.equal(getOpenDialog(), "update");
+  await updater.send(DISMISS);
 });
 
 test("a closed offer stays closed for a day, and a skipped one until a newer version appears", async (t) => {

@@ -1,6 +1,7 @@
 import { app } from "electron";
 import { getElapsedMs, MS_PER_DAY, MS_PER_HOUR } from "../lang/time.shared.ts";
 import { createLogger } from "../logging/logger.shared.ts";
+import { withdrawWaitingUpdateOffer } from "../rootWindow/overlay/openDialogMirror.ts";
 import {
   newUpdateVersionAtom,
   setNewUpdateVersion,
@@ -195,6 +196,16 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
     dispatch({ type: UPDATE_DIALOG_DISMISSED });
   }
 
+  /**
+   * Called when the user has picked a screen or window to share. An offer that opened as the picker closes would cancel
+   * the page's request. After 30 s the share is running, so the offer waits for its end.
+   */
+  function postponeWaitingOffer(): void {
+    const version = desktopStore.get(newUpdateVersionAtom);
+    if (!version || !withdrawWaitingUpdateOffer()) return;
+    state.promptGate.showLater(() => dispatch({ type: UPDATES_NEW_VERSION_AVAILABLE, payload: version }));
+  }
+
   /** "Remind me later" also closes the dialog, but must not silence the offer for longer than the reminder. */
   function recordDismissal(): void {
     const version = getOpenOffer();
@@ -207,6 +218,7 @@ export function createUpdateOffers({ state, checks, dialogs, reminder, downloade
     handleCheckRequest,
     skip,
     remindLater,
+    postponeWaitingOffer,
     recordDismissal,
   };
 }

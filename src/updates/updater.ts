@@ -13,6 +13,7 @@ import {
   UPDATE_DIALOG_SKIP_UPDATE_CLICKED,
   UPDATES_CHECK_FOR_UPDATES_REQUESTED,
   UPDATES_RESTART_TO_UPDATE_REQUESTED,
+  WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED,
 } from "../store/actions.shared.ts";
 import { listen } from "../store/store.shared.ts";
 import { scheduleArm64BuildOffer } from "./arm64Offer.ts";
@@ -110,6 +111,9 @@ function listenToUser({ state, offers, reminder, prompts, requestInstall }: Upda
     on(UPDATE_DIALOG_SKIP_UPDATE_CLICKED, ({ payload }) => offers.skip(payload)),
     on(UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED, offers.remindLater),
     on(UPDATE_DIALOG_DISMISSED, offers.recordDismissal),
+    on(WORKSPACE_VIEW_SCREEN_SHARING_SOURCE_RESPONDED, ({ payload }) => {
+      if (payload) offers.postponeWaitingOffer();
+    }),
     on(UPDATE_DIALOG_INSTALL_BUTTON_CLICKED, requestInstall),
     on(UPDATE_DIALOG_CANCEL_DOWNLOAD_CLICKED, () => {
       if (state.activeDownload?.shouldPrompt) state.activeDownload.cancel();

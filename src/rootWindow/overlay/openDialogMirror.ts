@@ -135,6 +135,13 @@ export function closeDialogForCall(): void {
   if (dialog !== null) dispatch({ type: DIALOG_DISMISSALS[dialog] });
 }
 
+/** Returns true if an update offer was waiting for the open dialog to close. The caller must present it again. */
+export function withdrawWaitingUpdateOffer(): boolean {
+  const wasWaiting = rootWindow.isUpdateOfferWaiting;
+  rootWindow.isUpdateOfferWaiting = false;
+  return wasWaiting;
+}
+
 /** Shows the overlay while a dialog is open, including one that was opened before this call. */
 export function watchOverlayVisibility(): Undo {
   syncOverlayVisibility();
