@@ -10,7 +10,7 @@ import type { ControlSession } from "./controlSession.ts";
 
 mainI18n.setUp();
 const window = new BrowserWindow();
-registerRootWindow(window, { isTransparent: false });
+registerRootWindow(window);
 const isOff = () => false;
 const session = {
   isComputerControlShutdownPending: false,

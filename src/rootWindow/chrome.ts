@@ -24,6 +24,9 @@ const APP_BACKGROUND_COLOR: Record<ChromeScheme, string> = { dark: "#131318", li
 
 const hasBackdropMaterial = supportsWindowsBackdropMaterial(process.platform, process.getSystemVersion());
 
+/** True if the window uses macOS vibrancy. Setting a background colour on it would disable that permanently. */
+let isTransparent = false;
+
 export function getOsChromeScheme(): ChromeScheme {
   return nativeTheme.shouldUseDarkColors ? "dark" : "light";
 }
@@ -99,7 +102,8 @@ export function getBackgroundOptions(hasVibrancy: boolean): BrowserWindowConstru
  * Keeps the root page and the native chrome in the same colour scheme. Expects a window that was just created
  * with `getBackgroundOptions`.
  */
-export function followChromeTheme(window: BrowserWindow): Undo {
+export function followChromeTheme(window: BrowserWindow, hasVibrancy: boolean): Undo {
+  isTransparent = hasVibrancy;
   rootWindow.hasBackdrop = isWindowsBackdropActive();
   window.webContents.on("dom-ready", () => void syncRendererColorScheme());
   const theme = listenTo(nativeTheme);
@@ -130,7 +134,7 @@ function paintNativeChrome(
   background: string,
   getOverlay: () => TitleBarOverlay,
 ): void {
-  if (!rootWindow.isTransparent) window.setBackgroundColor(background);
+  if (!isTransparent) window.setBackgroundColor(background);
   if (process.platform === "win32") window.setTitleBarOverlay(getOverlay());
 }
 

@@ -54,7 +54,10 @@ export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaun
   }
   window.on("page-title-updated", (event) => event.preventDefault());
   window.on("close", (event) => void handleRootWindowClose(window, event));
-  window.once("closed", combineUndos(followChromeTheme(window), watchRootRenderer(window, relaunchApp)));
+  window.once(
+    "closed",
+    combineUndos(followChromeTheme(window, isTransparent), watchRootRenderer(window, relaunchApp)),
+  );
 
   // All our pages share an origin, and Chromium would zoom the cards and the overlay along with this one.
   window.webContents.setZoomMode("isolated");
@@ -65,7 +68,7 @@ export function createRootWindow({ relaunchApp }: { readonly relaunchApp: Relaun
   });
   yieldInputToOverlay(window.webContents);
   tabNavigation.watchRootPage(window);
-  registerRootWindow(window, { isTransparent });
+  registerRootWindow(window);
   return window;
 }
 

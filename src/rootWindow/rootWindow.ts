@@ -9,8 +9,6 @@ class RootWindow {
   window: BrowserWindow | undefined;
   readonly created = Promise.withResolvers<BrowserWindow>();
 
-  /** True if the window uses macOS vibrancy. Setting a background colour on it would disable that permanently. */
-  isTransparent = false;
   /** True while the window has the Windows backdrop material. */
   hasBackdrop = false;
   /** The colour scheme reported by the active workspace. When null, the chrome follows the OS. */
@@ -50,12 +48,8 @@ class RootWindow {
 
 export const rootWindow = new RootWindow();
 
-export function registerRootWindow(
-  window: BrowserWindow,
-  options: { readonly isTransparent: boolean },
-): void {
+export function registerRootWindow(window: BrowserWindow): void {
   rootWindow.window = window;
-  rootWindow.isTransparent = options.isTransparent;
   window.once("closed", () => {
     rootWindow.window = undefined;
   });

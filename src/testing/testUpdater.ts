@@ -80,7 +80,7 @@ export async function startTestUpdater(
   const { startUpdater } = await zorbel.load<typeof import("../updates/updater.ts")>("../updates/updater.ts");
   mockProcess(test, { platform });
   zorbel.ownShutdown();
-  registerRootWindow(fakeWindow, { isTransparent: false });
+  registerRootWindow(fakeWindow);
   // The stand-in accepts only its own windows as a parent.
   test.mock.method(dialog, "showMessageBox", (...args: MessageBoxOptions[]) => openMessageBox(args.at(-1)!));
   resetUpdateState();

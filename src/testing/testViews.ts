@@ -150,7 +150,7 @@ export const cookies: Partial<Cookie>[] = [];
 Object.assign(session.fromPartition(PARTITION).cookies, { get: async () => cookies });
 
 export const host = new BrowserWindow({ width: 1000, height: 600, useContentSize: true });
-registerRootWindow(host, { isTransparent: false });
+registerRootWindow(host);
 followPageFocus(host);
 export const findTestPage = (contents: WebContents) => pages.get(contents)!;
 const rootPage = findTestPage(host.webContents);

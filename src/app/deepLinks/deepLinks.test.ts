@@ -37,7 +37,7 @@ const launchAgain = (...links: string[]) =>
 mock.timers.enable({ apis: ["Date"], now: Date.now() });
 await app.whenReady();
 const window = { isDestroyed: () => false, once() {} } as unknown as BrowserWindow;
-registerRootWindow(window, { isTransparent: false });
+registerRootWindow(window);
 
 // These tests share module state: each continues from where the previous one ended.
 

@@ -168,7 +168,7 @@ test("macOS: a login item that needs approval is explained once, and the prefere
     isMinimized: () => false,
     isVisible: () => true,
   }) as unknown as BrowserWindow;
-  registerRootWindow(window, { isTransparent: false });
+  registerRootWindow(window);
   t.after(() => window.emit("closed"));
   const shown: string[] = [];
   t.mock.method(dialog, "showMessageBox", async (_parent: BrowserWindow, { message }: MessageBoxOptions) => {

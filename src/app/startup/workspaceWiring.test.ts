@@ -11,7 +11,7 @@ test("wires the root window, and frees its channels for the next one", async () 
   markStoreReady();
   for (const name of ["first window", "second window"]) {
     const window = new BrowserWindow({ show: false });
-    registerRootWindow(window, { isTransparent: false });
+    registerRootWindow(window);
     await attachGuestWebContentsEvents();
     assert.equal(window.listenerCount("app-command"), 1, name);
     window.destroy();

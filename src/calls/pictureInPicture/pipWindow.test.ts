@@ -25,7 +25,7 @@ const rootWindow = {
   isMinimized: () => false,
   getBounds: () => ({ x: 0, y: 0, width: 1000, height: 700 }),
 };
-registerRootWindow(rootWindow as unknown as BrowserWindow, { isTransparent: false });
+registerRootWindow(rootWindow as unknown as BrowserWindow);
 
 /** Records how it was shown and closed. */
 class FakePipWindow extends EventEmitter {

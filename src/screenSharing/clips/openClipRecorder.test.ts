@@ -26,7 +26,6 @@ registerRootWindow(
     focus() {},
     webContents: { isDestroyed: () => false },
   }) as unknown as BrowserWindow,
-  { isTransparent: false },
 );
 
 class RecorderPage extends TestPage {

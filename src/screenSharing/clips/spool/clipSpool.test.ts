@@ -22,7 +22,7 @@ const channels = new Map<string, (event: object, ...args: unknown[]) => unknown>
 const listenOn = (channel: string, listener: never) => void channels.set(channel, listener);
 const runtime = { handle: listenOn, on: listenOn, removeHandler: () => {}, removeListener: () => {} };
 installMainRuntime({ channels: runtime as never, listPages: () => [] });
-registerRootWindow(new BrowserWindow(), { isTransparent: false });
+registerRootWindow(new BrowserWindow());
 
 /** Replaces a function of "node:fs/promises" until the test ends. */
 function mockFiles(t: TestContext, name: "statfs" | "rename" | "readFile" | "rm", replacement: unknown) {
