@@ -2,18 +2,19 @@ import type { Tray } from "electron";
 import { getErrorMessage } from "../lang/errors.shared.ts";
 import { readDBusFlag } from "../platform/dbus.ts";
 import { isOnWayland } from "../platform/displayServer.ts";
-import { rootWindow } from "./rootWindow.ts";
 
 /** Known on the session bus while the desktop has a tray. */
 const TRAY_SERVICE = "org.kde.StatusNotifierWatcher";
 
+let trayIcon: Tray | undefined;
+
 export function setActiveTrayIcon(tray: Tray): void {
-  rootWindow.trayIcon = tray;
+  trayIcon = tray;
 }
 
 /** True if a tray icon exists to restore a hidden window. Creating one can fail even if the setting is on. */
 export function isTrayIconAvailable(): boolean {
-  return rootWindow.trayIcon !== undefined && !rootWindow.trayIcon.isDestroyed();
+  return trayIcon !== undefined && !trayIcon.isDestroyed();
 }
 
 /**

@@ -11,7 +11,7 @@ import { createLogger } from "../logging/logger.shared.ts";
 import { runInDocument } from "../workspaceContents/documentLifetimes.ts";
 import { CHROME_BAR_HEIGHT, supportsWindowsBackdropMaterial } from "./chromeBar.shared.ts";
 import { isLaunchSplashVisible, ZORBEL_NATIVE_SPLASH_COLOR } from "./launchSplash/launchSplashView.ts";
-import { getLiveRootWindow, rootWindow } from "./rootWindow.ts";
+import { getLiveRootWindow } from "./rootWindow.ts";
 
 const logger = createLogger("rootWindow");
 
@@ -26,6 +26,10 @@ const hasBackdropMaterial = supportsWindowsBackdropMaterial(process.platform, pr
 
 /** True if the window uses macOS vibrancy. Setting a background colour on it would disable that permanently. */
 let isTransparent = false;
+/** True while the window has the Windows backdrop material. */
+let hasBackdrop = false;
+/** The colour scheme reported by the active workspace. When null, the chrome follows the OS. */
+let chromeScheme: ChromeScheme | null = null;
 
 export function getOsChromeScheme(): ChromeScheme {
   return nativeTheme.shouldUseDarkColors ? "dark" : "light";
@@ -37,12 +41,12 @@ export function getAppBackgroundColor(theme?: string): string {
 }
 
 function getEffectiveScheme(): ChromeScheme {
-  return rootWindow.chromeScheme ?? getOsChromeScheme();
+  return chromeScheme ?? getOsChromeScheme();
 }
 
 export function setRootChromeScheme(scheme: ChromeScheme | null): void {
-  if (scheme === rootWindow.chromeScheme) return;
-  rootWindow.chromeScheme = scheme;
+  if (scheme === chromeScheme) return;
+  chromeScheme = scheme;
   syncChromeTheme();
 }
 
@@ -104,13 +108,13 @@ export function getBackgroundOptions(hasVibrancy: boolean): BrowserWindowConstru
  */
 export function followChromeTheme(window: BrowserWindow, hasVibrancy: boolean): Undo {
   isTransparent = hasVibrancy;
-  rootWindow.hasBackdrop = isWindowsBackdropActive();
+  hasBackdrop = isWindowsBackdropActive();
   window.webContents.on("dom-ready", () => void syncRendererColorScheme());
   const theme = listenTo(nativeTheme);
   theme.on("updated", syncChromeTheme);
   return () => {
     theme.stop();
-    rootWindow.chromeScheme = null;
+    chromeScheme = null;
   };
 }
 
@@ -122,9 +126,9 @@ function syncChromeTheme(): void {
 
 function applyNativeChrome(window: BrowserWindow): void {
   // Set the material first, because `setBackgroundMaterial` resets the window's background colour.
-  if (isWindowsBackdropActive() !== rootWindow.hasBackdrop) {
-    rootWindow.hasBackdrop = !rootWindow.hasBackdrop;
-    window.setBackgroundMaterial(rootWindow.hasBackdrop ? "tabbed" : "none");
+  if (isWindowsBackdropActive() !== hasBackdrop) {
+    hasBackdrop = !hasBackdrop;
+    window.setBackgroundMaterial(hasBackdrop ? "tabbed" : "none");
   }
   paintNativeChrome(window, getRootWindowBackgroundColor(), getCaptionButtonOverlay);
 }

@@ -8,7 +8,7 @@ import {
   subscribeActiveWorkspaceChange,
 } from "../workspaceContents/workspaceContents.ts";
 import { CHROME_BAR_HEIGHT, FOCUS_CHROME_BAR_CHANNEL } from "./chromeBar.shared.ts";
-import { getLiveRootWindow, rootWindow } from "./rootWindow.ts";
+import { getLiveRootWindow } from "./rootWindow.ts";
 
 /*
  * Returns the focus to the page of the root window that the user works in. A dialog takes it until it closes,
@@ -17,19 +17,25 @@ import { getLiveRootWindow, rootWindow } from "./rootWindow.ts";
 
 const logger = createLogger("rootWindow");
 
+/** The page in a view that the user works in. Undefined while that is the root page. */
+let focusedPage: WebContents | undefined;
+let isDialogOpen = false;
+/** True from the window's 'focus' event, which comes later than `isFocused()`, to its 'blur' event. */
+let isActivated = false;
+
 export function followPageFocus(window: BrowserWindow): Undo {
-  rootWindow.isActivated = window.isFocused();
+  isActivated = window.isFocused();
   const events = listenTo(window);
   events.on("focus", () => {
-    rootWindow.isActivated = true;
+    isActivated = true;
     returnPageFocus();
   });
   events.on("blur", () => {
-    rootWindow.isActivated = false;
+    isActivated = false;
   });
   // The root page requests the focus for the new view.
   const forget = () => {
-    rootWindow.focusedPage = undefined;
+    focusedPage = undefined;
   };
   return combineUndos(events.stop, subscribeActiveWorkspaceChange(forget));
 }
@@ -37,16 +43,16 @@ export function followPageFocus(window: BrowserWindow): Undo {
 /** Call on each 'focus' event of a page in the window. */
 export function noteFocusedPage(page: WebContents): void {
   const isHiddenTab = isServerTabContents(page) && !isActiveWorkspaceTabContents(page);
-  if (rootWindow.isDialogOpen || isHiddenTab) return;
-  if (page !== getLiveRootWindow()?.webContents) rootWindow.focusedPage = page;
-  else if (rootWindow.isActivated) rootWindow.focusedPage = undefined;
+  if (isDialogOpen || isHiddenTab) return;
+  if (page !== getLiveRootWindow()?.webContents) focusedPage = page;
+  else if (isActivated) focusedPage = undefined;
 }
 
 /** Focuses the page in the next task, or as soon as the window is activated and no dialog is open. */
 export function requestPageFocus(page: WebContents): void {
-  rootWindow.focusedPage = page;
+  focusedPage = page;
   setImmediate(() => {
-    if (rootWindow.focusedPage === page) returnPageFocus();
+    if (focusedPage === page) returnPageFocus();
   });
 }
 
@@ -69,7 +75,6 @@ export function focusNextPart(): void {
 
 /** Does nothing while the window is in the background, because focusing a page also activates its window. */
 export function returnPageFocus(): void {
-  const { focusedPage, isActivated, isDialogOpen } = rootWindow;
   const host = getLiveRootWindow();
   // `isFocused()` as well, because the user may have left the window before its 'focus' or 'blur' event arrives.
   if (!isActivated || isDialogOpen || !host?.isFocused()) return;
@@ -86,15 +91,15 @@ export function returnPageFocus(): void {
 export function removePageView(host: BrowserWindow, view: WebContentsView, page: WebContents): void {
   const hadFocus = !page.isDestroyed() && page.isFocused();
   host.contentView.removeChildView(view);
-  if (rootWindow.focusedPage === page) rootWindow.focusedPage = undefined;
+  if (focusedPage === page) focusedPage = undefined;
   if (hadFocus) returnPageFocus();
 }
 
 export function holdFocusForDialog(): void {
-  rootWindow.isDialogOpen = true;
+  isDialogOpen = true;
 }
 
 export function returnFocusAfterDialog(): void {
-  rootWindow.isDialogOpen = false;
+  isDialogOpen = false;
   returnPageFocus();
 }

@@ -8,11 +8,11 @@ import { desktopStore } from "../store/store.shared.ts";
 import { applyLaunchSplashChrome, restoreChromeBackgroundAfterSplash } from "./chrome.ts";
 import { markLaunchSplashShellReady, showLaunchSplash } from "./launchSplash/launchSplashView.ts";
 import { loadRootWindowOwned } from "./rootPage/rootPage.ts";
-import { getLiveRootWindow, getRootWindow, rootWindow } from "./rootWindow.ts";
+import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
 import { correctBoundsAfterMacShow, resolveRootWindowBounds } from "./rootWindowBounds.ts";
 import { setupRootWindow } from "./setupRootWindow.ts";
-import { revealWindow } from "./visibility.ts";
-import { applyRootWindowState } from "./windowState.ts";
+import { getLatestVisibilityIntent, revealWindow } from "./visibility.ts";
+import { applyRootWindowState, isInitialRootWindowStateApplied } from "./windowState.ts";
 
 const logger = createLogger("rootWindow");
 
@@ -32,8 +32,8 @@ function resolveStoredBounds(): Rectangle {
  */
 export function presentRootWindowUnderLaunchSplash(): boolean {
   const window = getLiveRootWindow();
-  if (!window || rootWindow.isInitialStateApplied || isRootWindowInTerminalDrain()) return false;
-  if (rootWindow.visibilityRequest?.intent === "hide" || isBackgroundLaunch()) return false;
+  if (!window || isInitialRootWindowStateApplied() || isRootWindowInTerminalDrain()) return false;
+  if (getLatestVisibilityIntent() === "hide" || isBackgroundLaunch()) return false;
 
   applyLaunchSplashChrome(window);
   showLaunchSplash(window, { version: app.getVersion(), onHidden: restoreChromeBackgroundAfterSplash });
@@ -50,12 +50,12 @@ export function presentRootWindowUnderLaunchSplash(): boolean {
  */
 export async function showRootWindow(): Promise<void> {
   const window = await getRootWindow();
-  const isPresentedUnderSplash = rootWindow.isInitialStateApplied;
+  const isPresentedUnderSplash = isInitialRootWindowStateApplied();
   const isInBackground = isBackgroundLaunch();
   const intendedBounds = resolveStoredBounds();
   const applyStateOnce = (mayShow: boolean) => {
-    if (rootWindow.isInitialStateApplied) return;
-    const restoreVisibility = mayShow && rootWindow.visibilityRequest?.intent !== "hide";
+    if (isInitialRootWindowStateApplied()) return;
+    const restoreVisibility = mayShow && getLatestVisibilityIntent() !== "hide";
     applyRootWindowState(window, { restoreVisibility, intendedBounds });
   };
 
@@ -65,7 +65,7 @@ export async function showRootWindow(): Promise<void> {
   markLaunchSplashShellReady();
   if (isRootWindowInTerminalDrain()) return;
 
-  const startsHidden = isInBackground && rootWindow.visibilityRequest?.intent !== "show";
+  const startsHidden = isInBackground && getLatestVisibilityIntent() !== "show";
   applyStateOnce(!startsHidden);
   if (startsHidden) {
     logger.debug("Start application in background");
@@ -78,7 +78,7 @@ export async function showRootWindow(): Promise<void> {
 }
 
 function showAsIntended(window: BrowserWindow): void {
-  const intent = rootWindow.visibilityRequest?.intent;
+  const intent = getLatestVisibilityIntent();
   if (intent === "show") revealWindow(window);
   else if (intent !== "hide" && isWindowHidden(window)) window.show();
 }

@@ -2,14 +2,17 @@ import { app, type BrowserWindow } from "electron";
 import { isRootWindowInTerminalDrain, markRootWindowQuitting } from "../lifecycle/closeGate.ts";
 import { hideWindow, isWindowHidden } from "../platform/windowPresence.ts";
 import { showInPlace } from "./placeWindow.ts";
-import { getLiveRootWindow, getRootWindow, rootWindow } from "./rootWindow.ts";
+import { getLiveRootWindow, getRootWindow } from "./rootWindow.ts";
 import { bringOnScreen } from "./rootWindowBounds.ts";
-import { storeLastRootWindowState } from "./windowState.ts";
+import { isInitialRootWindowStateApplied, storeLastRootWindowState } from "./windowState.ts";
 
 /** The macOS animation takes about a second. */
 const LEAVE_FULL_SCREEN_TIMEOUT_MS = 3000;
 
-export type VisibilityIntent = "show" | "hide";
+type VisibilityIntent = "show" | "hide";
+
+/** The latest request to show or hide the window. Each request is an object of its own. */
+let latestRequest: { readonly intent: VisibilityIntent } | undefined;
 
 /**
  * Records a show or hide request. The latest request wins, even if an earlier one is still in progress.
@@ -17,8 +20,12 @@ export type VisibilityIntent = "show" | "hide";
  */
 export function recordVisibilityIntent(intent: VisibilityIntent): () => boolean {
   const request = { intent };
-  rootWindow.visibilityRequest = request;
-  return () => rootWindow.visibilityRequest === request;
+  latestRequest = request;
+  return () => latestRequest === request;
+}
+
+export function getLatestVisibilityIntent(): VisibilityIntent | undefined {
+  return latestRequest?.intent;
 }
 
 /**
@@ -52,7 +59,7 @@ export async function revealRootWindowForUserActivation(): Promise<void> {
   if (isRootWindowInTerminalDrain()) return;
   const isLatest = recordVisibilityIntent("show");
   const window = await getRootWindow();
-  if (rootWindow.isInitialStateApplied && isLatest()) revealWindow(window);
+  if (isInitialRootWindowStateApplied() && isLatest()) revealWindow(window);
 }
 
 export async function hideRootWindowForUserActivation(): Promise<void> {

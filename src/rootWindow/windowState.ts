@@ -10,7 +10,7 @@ import {
 } from "../state/settings/settings.shared.ts";
 import { desktopStore } from "../store/store.shared.ts";
 import { placeWindow, showInPlace } from "./placeWindow.ts";
-import { getLiveRootWindow, rootWindow } from "./rootWindow.ts";
+import { getLiveRootWindow } from "./rootWindow.ts";
 
 const STATE_WRITE_DELAY_MS = 1000;
 
@@ -25,9 +25,25 @@ const WINDOW_STATE_EVENTS = [
   "restore",
 ] as const;
 
+/** True once the saved state has been applied to the window. Until then it must not be overwritten. */
+let isInitialStateApplied = false;
+/** True once the final state has been stored during shutdown. Later window changes are not saved. */
+let isLastStateStored = false;
+/**
+ * True while maximising is deferred until 'focus' after a hidden start. The window is saved as maximised
+ * meanwhile, so that the state survives a run in which it is never opened.
+ */
+let isMaximizedOnFocus = false;
+/** True if the window's full screen was requested by a page, for example for a video, rather than by the user. */
+let isFullScreenForPage = false;
+
+export function isInitialRootWindowStateApplied(): boolean {
+  return isInitialStateApplied;
+}
+
 /** Ends the window's full screen if a page requested it. Electron doesn't when that page is closed. */
 export function leaveFullScreenForPage(): void {
-  if (rootWindow.isFullScreenForPage) getLiveRootWindow()?.setFullScreen(false);
+  if (isFullScreenForPage) getLiveRootWindow()?.setFullScreen(false);
 }
 
 interface Presentation {
@@ -37,11 +53,11 @@ interface Presentation {
 
 /** Applies the saved window state. Called once per run. The minimised state is not restored. */
 export function applyRootWindowState(window: BrowserWindow, presentation: Presentation): void {
-  rootWindow.isInitialStateApplied = true;
+  isInitialStateApplied = true;
   if (window.isVisible()) return;
   const { maximized, fullscreen } = desktopStore.get(rootWindowStateAtom);
   const enlarge = () => {
-    rootWindow.isMaximizedOnFocus = false;
+    isMaximizedOnFocus = false;
     if (maximized) window.maximize();
     if (fullscreen) window.setFullScreen(true);
   };
@@ -52,7 +68,7 @@ export function applyRootWindowState(window: BrowserWindow, presentation: Presen
     window.focus();
   } else if (maximized || fullscreen) {
     // `maximize` and `setFullScreen` would both show the window, so defer them until it is focused.
-    rootWindow.isMaximizedOnFocus = maximized;
+    isMaximizedOnFocus = maximized;
     window.once("focus", enlarge);
   }
 }
@@ -60,7 +76,7 @@ export function applyRootWindowState(window: BrowserWindow, presentation: Presen
 /** `isMaximized()` is false while the window is minimised or in full screen, so use the stored state then. */
 export function isRootWindowMaximized(window: BrowserWindow): boolean {
   if (window.isMinimized() || window.isFullScreen()) return desktopStore.get(rootWindowStateAtom).maximized;
-  return window.isMaximized() || rootWindow.isMaximizedOnFocus;
+  return window.isMaximized() || isMaximizedOnFocus;
 }
 
 /**
@@ -89,18 +105,17 @@ function readRootWindowState(window: BrowserWindow): RootWindowState {
 
 export function checkpointRootWindowState(): void {
   const window = getLiveRootWindow();
-  if (window && rootWindow.isInitialStateApplied && !rootWindow.isLastStateStored)
-    setRootWindowState(readRootWindowState(window));
+  if (window && isInitialStateApplied && !isLastStateStored) setRootWindowState(readRootWindowState(window));
 }
 
 /**
  * Stores the state that the next start restores. Later changes are caused by the shutdown and are ignored.
  */
 export function storeLastRootWindowState(window: BrowserWindow): void {
-  if (rootWindow.isInitialStateApplied && !rootWindow.isLastStateStored) {
+  if (isInitialStateApplied && !isLastStateStored) {
     setRootWindowState({ ...readRootWindowState(window), fullscreen: false });
   }
-  rootWindow.isLastStateStored = true;
+  isLastStateStored = true;
 }
 
 /** Debounced because a drag emits hundreds of 'move' or 'resize' events and only the final bounds matter. */
@@ -113,12 +128,12 @@ export function rememberWindowState(window: BrowserWindow): Undo {
   events.on("enter-full-screen", () => setImmediate(checkpointRootWindowState));
   events.on("leave-full-screen", () => {
     setImmediate(() => {
-      rootWindow.isFullScreenForPage = false;
+      isFullScreenForPage = false;
       checkpointRootWindowState();
     });
   });
   events.on("enter-html-full-screen", () => {
-    if (!desktopStore.get(rootWindowStateAtom).fullscreen) rootWindow.isFullScreenForPage = true;
+    if (!desktopStore.get(rootWindowStateAtom).fullscreen) isFullScreenForPage = true;
   });
   events.on("resize", () => checkpointSoon());
   events.on("move", () => checkpointSoon());

@@ -8,7 +8,6 @@ import { createLogger } from "../../logging/logger.shared.ts";
 import { runInDocument } from "../../workspaceContents/documentLifetimes.ts";
 import { CHROME_BAR_HEIGHT } from "../chromeBar.shared.ts";
 import { removePageView } from "../pageFocus.ts";
-import { rootWindow } from "../rootWindow.ts";
 import { type WorkspaceOutcome, watchActiveWorkspace } from "./launchSplashProbe.ts";
 import {
   LAUNCH_SPLASH_MAX_MS,
@@ -26,7 +25,7 @@ const LAUNCH_SPLASH_HIDE_BUDGET_MS = ZORBEL_SPLASH_SETTLE_BUDGET_MS + ZORBEL_SPL
 type LaunchSplashHideReason =
   WorkspaceOutcome | "no-workspace-view" | "max-duration" | "page-failed" | "shell-load-failed";
 
-export interface LaunchSplash {
+interface LaunchSplash {
   readonly window: BrowserWindow;
   readonly view: WebContentsView;
   /** Kept separately because `view.webContents` is unavailable once the contents are destroyed. */
@@ -41,6 +40,8 @@ export interface LaunchSplash {
   hasMaximumPassed?: boolean;
   hasNoWorkspace?: boolean;
 }
+
+let splash: LaunchSplash | undefined;
 
 /** Covers the window until the active workspace has painted or failed, or the wait times out. */
 export function showLaunchSplash(
@@ -59,7 +60,7 @@ export function showLaunchSplash(
   events.on("closed", disposeLaunchSplash);
 
   const contents = view.webContents;
-  rootWindow.launchSplash = {
+  splash = {
     window,
     view,
     contents,
@@ -71,7 +72,7 @@ export function showLaunchSplash(
   const fragment = `v=${encodeURIComponent(version)}&bar=${CHROME_BAR_HEIGHT}`;
   contents.loadURL(`${LAUNCH_SPLASH_URL}#${fragment}`).catch((error) => {
     // `loadURL` also rejects if the splash was disposed while loading, which is not a failure.
-    if (!rootWindow.launchSplash) return;
+    if (!splash) return;
     logger.warn("The launch splash page failed to load", error);
     hideLaunchSplash("page-failed");
   });
@@ -92,13 +93,11 @@ function createSplashView(): WebContentsView {
 }
 
 export function isLaunchSplashVisible(): boolean {
-  const splash = rootWindow.launchSplash;
   return splash !== undefined && !splash.isHiding;
 }
 
 /** Moves the splash back to the top. Call after adding another view to the window. */
 export function raiseLaunchSplash(): void {
-  const splash = rootWindow.launchSplash;
   if (!splash || splash.window.isDestroyed()) return;
   const { contentView } = splash.window;
   try {
@@ -110,7 +109,6 @@ export function raiseLaunchSplash(): void {
 
 /** Sets the workspace page that the splash waits for. Pass null if no workspace view is shown. */
 export function noteActiveWorkspaceContents(contents: WebContents | null): void {
-  const splash = rootWindow.launchSplash;
   if (!splash || splash.isHiding) return;
   splash.stopProbe?.();
   const workspace = contents?.isDestroyed() ? null : contents;
@@ -120,7 +118,7 @@ export function noteActiveWorkspaceContents(contents: WebContents | null): void 
 }
 
 export function markLaunchSplashShellReady(): void {
-  if (rootWindow.launchSplash) rootWindow.launchSplash.isShellReady = true;
+  if (splash) splash.isShellReady = true;
   hideIfNothingToAwait();
 }
 
@@ -129,20 +127,18 @@ export function releaseLaunchSplashAfterShellFailure(): void {
 }
 
 function handleMaxDuration(): void {
-  if (rootWindow.launchSplash) rootWindow.launchSplash.hasMaximumPassed = true;
+  if (splash) splash.hasMaximumPassed = true;
   hideIfNothingToAwait();
 }
 
 /** Before the shell is ready, the window would be blank without the splash. */
 function hideIfNothingToAwait(): void {
-  const splash = rootWindow.launchSplash;
   if (!splash?.isShellReady) return;
   if (splash.hasNoWorkspace) hideLaunchSplash("no-workspace-view");
   else if (splash.hasMaximumPassed) hideLaunchSplash("max-duration");
 }
 
 function hideLaunchSplash(reason: LaunchSplashHideReason): void {
-  const splash = rootWindow.launchSplash;
   if (!splash || splash.isHiding) return;
   const { contents, shownAt, maxTimer, stopProbe, onHidden } = splash;
   splash.isHiding = true;
@@ -160,9 +156,9 @@ async function fadeOut(contents: WebContents): Promise<void> {
 }
 
 function disposeLaunchSplash(): void {
-  if (!rootWindow.launchSplash) return;
-  const { window, view, contents, maxTimer, stopProbe, stopFollowingWindow } = rootWindow.launchSplash;
-  rootWindow.launchSplash = undefined;
+  if (!splash) return;
+  const { window, view, contents, maxTimer, stopProbe, stopFollowingWindow } = splash;
+  splash = undefined;
   clearTimeout(maxTimer);
   stopProbe?.();
   stopFollowingWindow();

@@ -9,7 +9,6 @@ import type { DesktopAction } from "../../store/actions.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, listen } from "../../store/store.shared.ts";
 import { forgetAllWorkspaceUserGestures } from "../../workspaceContents/userGestures.ts";
-import { rootWindow } from "../rootWindow.ts";
 import {
   DIALOG_DISMISSALS,
   type OpenDialogKey,
@@ -18,6 +17,9 @@ import {
   setOpenDialog,
 } from "./openDialog.shared.ts";
 import { setOverlayVisible } from "./overlayView.ts";
+
+/** True while an update offer waits until no other dialog is open. */
+let isUpdateOfferWaiting = false;
 
 const getOpenDialog = () => desktopStore.get(openDialogAtom);
 const hasUpdateOffer = () => Boolean(desktopStore.get(newUpdateVersionAtom));
@@ -37,7 +39,7 @@ export function wireOpenDialogMirror(): Undo {
 
   function open(dialog: Exclude<OpenDialogKey, "update">): void {
     if (!mayPresent()) return;
-    if (getOpenDialog() === "update" && hasUpdateOffer()) rootWindow.isUpdateOfferWaiting = true;
+    if (getOpenDialog() === "update" && hasUpdateOffer()) isUpdateOfferWaiting = true;
     setOpenDialog(dialog);
   }
 
@@ -62,21 +64,21 @@ export function wireOpenDialogMirror(): Undo {
     const isWanted = mayPresent() && hasUpdateOffer();
     const current = getOpenDialog();
     const mustWait = current !== null && current !== "update";
-    rootWindow.isUpdateOfferWaiting = isWanted && mustWait;
+    isUpdateOfferWaiting = isWanted && mustWait;
     if (isWanted && !mustWait) setOpenDialog("update");
   }
 
   function presentPendingUpdate(): void {
-    if (!rootWindow.isUpdateOfferWaiting || getOpenDialog() !== null) return;
+    if (!isUpdateOfferWaiting || getOpenDialog() !== null) return;
     // Deferred, so that the dispatch that closed the last dialog finishes first.
     queueMicrotask(() => {
       // An offer keeps waiting during a terminal action, which can still fail.
-      if (rootWindow.isUpdateOfferWaiting && mayPresent()) presentUpdate();
+      if (isUpdateOfferWaiting && mayPresent()) presentUpdate();
     });
   }
 
   function closeUpdate(): void {
-    rootWindow.isUpdateOfferWaiting = false;
+    isUpdateOfferWaiting = false;
     close("update");
   }
 
@@ -109,7 +111,7 @@ export function wireOpenDialogMirror(): Undo {
 
   return combineUndos(
     () => {
-      rootWindow.isUpdateOfferWaiting = false;
+      isUpdateOfferWaiting = false;
     },
     listen(
       ({ type }) => Object.hasOwn(handlers, type),
@@ -125,7 +127,7 @@ export function wireOpenDialogMirror(): Undo {
  * a call, before its page is told.
  */
 export function closeDialogForCall(): void {
-  if (getOpenDialog() === "update" || rootWindow.isUpdateOfferWaiting) {
+  if (getOpenDialog() === "update" || isUpdateOfferWaiting) {
     // A plain dismissal silences the version for a day.
     dispatch({ type: actions.UPDATE_DIALOG_REMIND_UPDATE_LATER_CLICKED });
     // An update that is being downloaded can't be postponed. Its dialog may wait for another one, and would open next.
@@ -137,8 +139,8 @@ export function closeDialogForCall(): void {
 
 /** Returns true if an update offer was waiting for the open dialog to close. The caller must present it again. */
 export function withdrawWaitingUpdateOffer(): boolean {
-  const wasWaiting = rootWindow.isUpdateOfferWaiting;
-  rootWindow.isUpdateOfferWaiting = false;
+  const wasWaiting = isUpdateOfferWaiting;
+  isUpdateOfferWaiting = false;
   return wasWaiting;
 }
 

@@ -4,7 +4,6 @@ import type { Undo } from "../../lang/undo.shared.ts";
 import { watchForHang } from "../../lang/watchForHang.ts";
 import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
-import { rootWindow } from "../rootWindow.ts";
 import { offerRestartAfterCrashLoop, type Relaunch } from "./crashLoop.ts";
 import { loadRootWindowOwned, ROOT_WINDOW_LOAD_RETRY_DELAY_MS } from "./rootPage.ts";
 
@@ -13,6 +12,10 @@ const logger = createLogger("rootWindow");
 const ROOT_WINDOW_UNRESPONSIVE_GRACE_MS = 10_000;
 const ROOT_WINDOW_RECOVERY_WINDOW_MS = MS_PER_MINUTE;
 const ROOT_WINDOW_MAX_RECOVERIES_PER_WINDOW = 3;
+
+/** The recovery that is in progress. */
+let recovery: Promise<void> | undefined;
+let recoveryTimes: number[] = [];
 
 function shouldSkipRecovery(window: BrowserWindow): boolean {
   return isRootWindowInTerminalDrain() || window.isDestroyed() || window.webContents.isDestroyed();
@@ -39,7 +42,7 @@ export function watchRootRenderer(window: BrowserWindow, relaunchApp: Relaunch):
 
 function recoverRootRenderer(window: BrowserWindow, reason: string, relaunchApp: Relaunch): void {
   // A recovery that is still loading the page sees a crash itself, and decides when to try again.
-  if (rootWindow.pageRecovery || shouldSkipRecovery(window)) return;
+  if (recovery || shouldSkipRecovery(window)) return;
   const retry = (nextReason: string, delayMs: number) => {
     setTimeout(() => recoverRootRenderer(window, nextReason, relaunchApp), delayMs).unref();
   };
@@ -67,17 +70,15 @@ function recoverRootRenderer(window: BrowserWindow, reason: string, relaunchApp:
     }
   };
 
-  rootWindow.pageRecovery = (admitRecovery() ? reload() : giveUp()).finally(() => {
-    rootWindow.pageRecovery = undefined;
+  recovery = (admitRecovery() ? reload() : giveUp()).finally(() => {
+    recovery = undefined;
   });
 }
 
 function admitRecovery(): boolean {
   const now = performance.now();
-  rootWindow.pageRecoveryTimes = rootWindow.pageRecoveryTimes.filter(
-    (time) => now - time < ROOT_WINDOW_RECOVERY_WINDOW_MS,
-  );
-  if (rootWindow.pageRecoveryTimes.length >= ROOT_WINDOW_MAX_RECOVERIES_PER_WINDOW) return false;
-  rootWindow.pageRecoveryTimes.push(now);
+  recoveryTimes = recoveryTimes.filter((time) => now - time < ROOT_WINDOW_RECOVERY_WINDOW_MS);
+  if (recoveryTimes.length >= ROOT_WINDOW_MAX_RECOVERIES_PER_WINDOW) return false;
+  recoveryTimes.push(now);
   return true;
 }

@@ -5,7 +5,6 @@ import { listenTo } from "../../lang/listenTo.ts";
 import { sleep } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import { releaseLaunchSplashAfterShellFailure } from "../launchSplash/launchSplashView.ts";
-import { rootWindow } from "../rootWindow.ts";
 
 const logger = createLogger("rootWindow");
 
@@ -15,6 +14,9 @@ export const ROOT_WINDOW_LOAD_RETRY_DELAY_MS = 500;
 const ROOT_WINDOW_RENDERER_READY_CHANNEL = "root-window/renderer-ready";
 const ROOT_WINDOW_LOAD_MAX_ATTEMPTS = 3;
 const ROOT_WINDOW_RENDERER_READY_TIMEOUT_MS = 20_000;
+
+/** The load that is in progress. */
+let pageLoad: Promise<void> | undefined;
 
 interface ReadyWaiter {
   readonly promise: Promise<void>;
@@ -80,8 +82,8 @@ async function loadRootWindowWithRetry(window: BrowserWindow, onDocumentLoaded?:
 
 /** Loads the root page. Concurrent callers share the load in progress. */
 export function loadRootWindowOwned(window: BrowserWindow, onDocumentLoaded?: () => void): Promise<void> {
-  rootWindow.pageLoad ??= loadRootWindowWithRetry(window, onDocumentLoaded).finally(() => {
-    rootWindow.pageLoad = undefined;
+  pageLoad ??= loadRootWindowWithRetry(window, onDocumentLoaded).finally(() => {
+    pageLoad = undefined;
   });
-  return rootWindow.pageLoad;
+  return pageLoad;
 }
