@@ -209,8 +209,11 @@ export class WorkspaceNotifier {
       rooms > 0 && t("notifier.catchUp.chats", { count: rooms }),
       items > 0 && t("notifier.catchUp.notifications", { count: items }),
     ];
+    const tag = `catch-up:${this.target.workspaceId}`;
+    // An update without `redirectUrl` would keep that of the earlier summary.
+    this.#delivery.retract(tag);
     this.#delivery.present({
-      tag: `catch-up:${this.target.workspaceId}`,
+      tag,
       title: parts.filter(Boolean).join(" · "),
       body: t("notifier.catchUp.body"),
       redirectUrl: items === 0 ? new URL("/chats", this.target.serverUrl).href : undefined,

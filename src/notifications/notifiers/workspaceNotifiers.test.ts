@@ -244,17 +244,22 @@ test("summarises what was missed during a sleep in one notification", async (t) 
   assert.deepEqual(takeShown(), []);
 });
 
-test("a summary of missed chats leads to them", async (t) => {
+test("a summary of missed chats leads to them, and a later one of other notifications does not", async (t) => {
   const { load, workspace, advance, takeShown } = await start(t);
   const { notificationRegistry } = await load<typeof import("../notificationRegistry.ts")>(
     "../notifications/notificationRegistry.ts",
   );
+  const readTargets = () =>
+    [...notificationRegistry.notificationStates.values()].map(
+      ({ targetUrl }) => targetUrl && new URL(targetUrl).pathname,
+    );
   workspace.cut(true);
   workspace.receiveMessage("general");
   await advance(3000);
-  const [summary] = notificationRegistry.notificationStates.values();
-  assert.deepEqual(
-    [takeShown(), new URL(summary!.targetUrl!).pathname],
-    [["New messages in 1 chat"], "/chats"],
-  );
+  assert.deepEqual([takeShown(), readTargets()], [["New messages in 1 chat"], ["/chats"]]);
+  await advance(60_000);
+  workspace.cut(true);
+  workspace.addItem();
+  await advance(3000);
+  assert.deepEqual([takeShown(), readTargets()], [["1 new notification"], [undefined]]);
 });
