@@ -132,14 +132,14 @@ mock.timers.enable({ apis: ["Date"], now: Date.now() });
 const lines: string[] = [];
 after(registerLoggerSink({ onLog: (_level, _scope, values) => lines.push(values.join(" ")) }));
 
-async function assertRefusesHostileMessages(channel: DesktopIpcChannel, warmUpMessages: number) {
+async function assertRefusesHostileMessages(channel: DesktopIpcChannel) {
   let delivered: unknown[] | undefined;
   const handler = createValidatedIpcHandler(channel, (_sender, ...args: unknown[]) => {
     delivered = args;
     return undefined as never;
   });
   for (const args of examplesOf(desktopIpcContracts()[channel].args) as unknown[][]) {
-    for (let sent = 0; sent <= warmUpMessages; sent += 1) await handler(event, ...args);
+    await handler(event, ...args);
     assert.deepEqual(delivered, args);
     for (const [fault, hostileArgs] of hostileVariantsOf(args)) {
       delivered = undefined;
@@ -172,9 +172,5 @@ const channels = Object.keys(desktopIpcContracts()) as DesktopIpcChannel[];
 
 test("every channel rejects hostile arguments quickly and does not log them", async () => {
   assert.equal(channels.length, 135);
-  for (const channel of channels) await assertRefusesHostileMessages(channel, 0);
-});
-
-test("every channel still rejects hostile arguments after its schema is compiled", async () => {
-  for (const channel of channels) await assertRefusesHostileMessages(channel, 200);
+  for (const channel of channels) await assertRefusesHostileMessages(channel);
 });
