@@ -101,6 +101,33 @@ for (const [what, damage, keptKeys] of [
   });
 }
 
+test("finishes a repair that could not put the new database in place", async (t) => {
+  const profile = useNewProfile(t);
+  const file = join(profile, "state.db");
+  const first = await launch();
+  first.writeStateRow(first.openDatabase(), { isMenuBarEnabled: true });
+  const oldWal = fs.readFileSync(`${file}-wal`);
+  first.writeStateRow(first.openDatabase(), { isMenuBarEnabled: false });
+  first.end();
+  fs.writeFileSync(file, flipBit(18)(fs.readFileSync(file)));
+
+  const { renameSync } = fs;
+  const rename = t.mock.method(fs, "renameSync", (from: string, to: string) => {
+    if (from.endsWith(".new")) throw new Error("EBUSY");
+    renameSync(from, to);
+  });
+  const interrupted = await launch();
+  assert.throws(() => interrupted.openDatabase(), /EBUSY/);
+  rename.mock.restore();
+  // A kill can also leave the damaged database's WAL where it was.
+  fs.writeFileSync(`${file}-wal`, oldWal);
+
+  const next = await launch();
+  assert.deepEqual(next.getPersistedValues(), { isMenuBarEnabled: false });
+  assert.equal(next.consumePersistedStateRepairRequired(), true);
+  next.end();
+});
+
 test("does not wait at quit for another program that reads the database", async (t) => {
   const profile = useNewProfile(t);
   const zorbel = await launch();

@@ -11,7 +11,7 @@ import {
   prepareStateDirectory,
   SQLITE_HEADER_BYTES,
 } from "./databaseFile.ts";
-import { CREATE_TABLE, replaceDamagedDatabase } from "./repair.ts";
+import { CREATE_TABLE, finishInterruptedRepair, replaceDamagedDatabase } from "./repair.ts";
 
 const logger = createLogger("app/persistence");
 
@@ -76,6 +76,10 @@ export function openDatabase(): DatabaseSync {
 }
 
 function createOrReplaceDatabase(dbPath: string): DatabaseSync {
+  if (finishInterruptedRepair(dbPath)) {
+    logger.warn("Finished an interrupted repair of the state database");
+    requirePersistedStateRepair();
+  }
   if (!hasSqliteHeader(dbPath) && getFileSize(`${dbPath}-wal`)) {
     // SQLite would delete the WAL of this file. If the file is longer, SQLite restores it from the WAL.
     fs.appendFileSync(dbPath, Buffer.alloc(SQLITE_HEADER_BYTES), { mode: USER_ONLY_FILE_MODE });

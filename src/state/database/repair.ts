@@ -27,8 +27,24 @@ export function replaceDamagedDatabase(dbPath: string): Replacement {
     throw error;
   }
   const quarantinedPath = quarantineCorruptDatabase(dbPath);
-  renameSyncWithRetry(replacementPath, dbPath);
+  installReplacement(dbPath);
   return { quarantinedPath, keptRows: [...rows.keys()] };
+}
+
+/**
+ * Finishes a repair that stopped after it had quarantined the damaged database, because Zorbel was killed or the
+ * new file was locked. Returns false if there is none.
+ */
+export function finishInterruptedRepair(dbPath: string): boolean {
+  if (fs.existsSync(dbPath) || !fs.existsSync(`${dbPath}.new`)) return false;
+  installReplacement(dbPath);
+  return true;
+}
+
+function installReplacement(dbPath: string): void {
+  // If the WAL of the damaged database is still there, SQLite would apply it to the new one.
+  fs.rmSync(`${dbPath}-wal`, { force: true });
+  renameSyncWithRetry(`${dbPath}.new`, dbPath);
 }
 
 function readIntactRows(dbPath: string): Rows {
