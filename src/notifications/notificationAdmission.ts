@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { Notification } from "electron";
-import { LruMap } from "../lang/lruMap.shared.ts";
+import { setWithLimit } from "../lang/setWithLimit.shared.ts";
 import { isRecent, MS_PER_SECOND } from "../lang/time.shared.ts";
 import { createLogger, limitRepeats } from "../logging/logger.shared.ts";
 import type { DirectNotificationEvent, EmitDirectNotificationEvent } from "./directEvents.ts";
@@ -35,7 +35,7 @@ interface Bucket {
 
 /** Allows each source a burst of notifications, and then one a second. */
 function createRateLimit() {
-  const notificationBuckets = new LruMap<string | number, Bucket>(MAX_NOTIFICATION_RATE_SOURCES);
+  const notificationBuckets = new Map<string | number, Bucket>();
 
   function refill({ tokens, refilledAt }: Bucket): Bucket {
     const now = Date.now();
@@ -56,7 +56,8 @@ function createRateLimit() {
         notificationBuckets.get(key) ?? { tokens: NOTIFICATION_BURST, refilledAt: Date.now() },
       );
       const isAllowed = tokens >= 1;
-      notificationBuckets.set(key, { tokens: isAllowed ? tokens - 1 : tokens, refilledAt });
+      const bucket = { tokens: isAllowed ? tokens - 1 : tokens, refilledAt };
+      setWithLimit(notificationBuckets, key, bucket, MAX_NOTIFICATION_RATE_SOURCES);
       return isAllowed;
     },
     clear: () => notificationBuckets.clear(),

@@ -1,5 +1,6 @@
 import type { BrowserWindow, WebContents } from "electron";
 import { listenTo } from "../lang/listenTo.ts";
+import { setWithLimit } from "../lang/setWithLimit.shared.ts";
 import { getElapsedMs } from "../lang/time.shared.ts";
 import { combineUndos, type Undo } from "../lang/undo.shared.ts";
 import { isRecord } from "../lang/values.shared.ts";
@@ -25,9 +26,7 @@ const nativeMediaContinuationAtByWebContentsId: Marks = new Map();
 const gestureCounts = new WeakMap<WebContents, number>();
 
 function mark(marks: Marks, id: number): void {
-  marks.delete(id);
-  marks.set(id, Date.now());
-  if (marks.size > MAX_TRACKED_USER_GESTURES) marks.delete(marks.keys().next().value!);
+  setWithLimit(marks, id, Date.now(), MAX_TRACKED_USER_GESTURES);
 }
 
 function hasRecentMark(marks: Marks, id: number): boolean {

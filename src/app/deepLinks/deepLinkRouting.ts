@@ -1,4 +1,5 @@
 import { routeDesktopIntegrationOAuthDeepLink } from "../../hostedPages/integrations/integrationOAuth.ts";
+import { setWithLimit } from "../../lang/setWithLimit.shared.ts";
 import { isRecent } from "../../lang/time.shared.ts";
 import { isTerminalActionActive } from "../../lifecycle/terminalAction.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
@@ -62,10 +63,7 @@ async function openWorkspaceUrlInShell(target: UrlTarget): Promise<void> {
 export function rememberUniversalLink(link: string): void {
   const parsed = parseDeepLink(link);
   if (parsed?.kind !== "web" || universalLinkBouncesAt.has(parsed.url.href)) return;
-  universalLinkBouncesAt.set(parsed.url.href, 0);
-  if (universalLinkBouncesAt.size > MAX_TRACKED_UNIVERSAL_LINKS) {
-    universalLinkBouncesAt.delete(universalLinkBouncesAt.keys().next().value!);
-  }
+  setWithLimit(universalLinkBouncesAt, parsed.url.href, 0, MAX_TRACKED_UNIVERSAL_LINKS);
 }
 
 /**

@@ -2,7 +2,7 @@ import { BlockList, isIP, isIPv4 } from "node:net";
 import { type NativeImage, nativeImage, type Session, session } from "electron";
 import { createConcurrencyLimiter } from "../../lang/concurrency.shared.ts";
 import { getErrorMessage } from "../../lang/errors.shared.ts";
-import { LruMap } from "../../lang/lruMap.shared.ts";
+import { setWithLimit } from "../../lang/setWithLimit.shared.ts";
 import { MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { tryParseUrl } from "../../lang/urls.shared.ts";
 import { waitAtMost } from "../../lang/waitAtMost.ts";
@@ -131,7 +131,7 @@ export type ResolveIcon = (
 export function createIconResolver(
   getSession: () => Pick<Session, "fetch"> = createIconSession,
 ): ResolveIcon {
-  const cache = new LruMap<string, IconCacheEntry>(ICON_CACHE_MAX);
+  const cache = new Map<string, IconCacheEntry>();
   const limitConcurrency = createConcurrencyLimiter(MAX_CONCURRENT_ICON_FETCHES);
   let fetchesInFlight = 0;
   let iconSession: Pick<Session, "fetch"> | undefined;
@@ -188,7 +188,7 @@ export function createIconResolver(
   function getIcon(url: string): Promise<NativeImage | undefined> {
     const cached = cache.get(url);
     const entry = cached && cached.expiresAt > Date.now() ? cached : load(url);
-    cache.set(url, entry);
+    setWithLimit(cache, url, entry, ICON_CACHE_MAX);
     return entry.icon;
   }
 

@@ -1,5 +1,5 @@
 import type { Notification } from "electron";
-import { LruMap } from "../../lang/lruMap.shared.ts";
+import { setWithLimit } from "../../lang/setWithLimit.shared.ts";
 import { isRecent } from "../../lang/time.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 import type { NotificationRegistry, NotificationState } from "../notificationRegistry.ts";
@@ -23,7 +23,7 @@ function getTimeLeft(shownAt = 0, duration: number): number {
 /** Shows native notifications, shows changed ones again, and closes them. */
 export class ShownNotifications {
   readonly #registry: NotificationRegistry;
-  readonly #lastNotificationSoundAt = new LruMap<string, number>(MAX_SOUND_KEYS);
+  readonly #lastNotificationSoundAt = new Map<string, number>();
 
   constructor(registry: NotificationRegistry) {
     this.#registry = registry;
@@ -33,7 +33,7 @@ export class ShownNotifications {
   claimNotificationSound(workspace: string): boolean {
     if (isRecent(this.#lastNotificationSoundAt.get(workspace) ?? 0, NOTIFICATION_SOUND_SPACING_MS))
       return false;
-    this.#lastNotificationSoundAt.set(workspace, Date.now());
+    setWithLimit(this.#lastNotificationSoundAt, workspace, Date.now(), MAX_SOUND_KEYS);
     return true;
   }
 

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { NativeImage } from "electron";
-import { LruMap } from "../../lang/lruMap.shared.ts";
+import { setWithLimit } from "../../lang/setWithLimit.shared.ts";
 import { createLogger } from "../../logging/logger.shared.ts";
 
 const logger = createLogger("notifications");
@@ -20,7 +20,7 @@ export type ToastIconLifetime = () => boolean;
 export class ToastIconStore {
   readonly #getDirectory: () => string;
   #lifetime = 0;
-  #index: LruMap<string, true> | undefined;
+  #index: Map<string, true> | undefined;
   /** Saves and clears run one after another. */
   #lastStep: Promise<unknown> = Promise.resolve();
 
@@ -69,12 +69,12 @@ export class ToastIconStore {
     await mkdir(dirname(file), { recursive: true });
     this.#index ??= await this.#readIndex();
     await writeFile(file, png);
-    const displaced = this.#index.set(name, true);
+    const displaced = setWithLimit(this.#index, name, true, MAX_TOAST_ICON_FILES);
     if (displaced) await this.#remove(displaced);
     return file;
   }
 
-  async #readIndex(): Promise<LruMap<string, true>> {
+  async #readIndex(): Promise<Map<string, true>> {
     const names = (await readdir(this.#getDirectory())).filter((name) => TOAST_ICON_FILE_PATTERN.test(name));
     const files = await Promise.all(
       names.map(async (name) => {
@@ -85,9 +85,9 @@ export class ToastIconStore {
         return { name, usedAt };
       }),
     );
-    const index = new LruMap<string, true>(MAX_TOAST_ICON_FILES);
+    const index = new Map<string, true>();
     for (const { name } of files.sort((left, right) => left.usedAt - right.usedAt)) {
-      const displaced = index.set(name, true);
+      const displaced = setWithLimit(index, name, true, MAX_TOAST_ICON_FILES);
       if (displaced) await this.#remove(displaced);
     }
     return index;

@@ -1,4 +1,5 @@
 import { answerMainProcessRequests, invokeValidated } from "../../../ipc/workspaceCalls.bridge.ts";
+import { setWithLimit } from "../../../lang/setWithLimit.shared.ts";
 import { sleep } from "../../../lang/time.shared.ts";
 import { isBoundedString, isRecord } from "../../../lang/values.shared.ts";
 import { reportUnhandledError } from "../../../logging/logger.shared.ts";
@@ -62,9 +63,7 @@ export function createNotificationMembers() {
   function track(id: string, { tag, onEvent }: Omit<TrackedNotification, "handle">): string {
     createdHandles += 1;
     const handle = `zorbel-notification-${createdHandles}`;
-    tracked.delete(id);
-    tracked.set(id, { handle, tag, onEvent });
-    if (tracked.size > MAX_TRACKED_WORKSPACE_NOTIFICATIONS) tracked.delete(tracked.keys().next().value!);
+    setWithLimit(tracked, id, { handle, tag, onEvent }, MAX_TRACKED_WORKSPACE_NOTIFICATIONS);
     return handle;
   }
 

@@ -5,6 +5,7 @@ import {
   RELOAD_TAB_CHANNEL,
 } from "../../../ipc/paneMessages.shared.ts";
 import { omitUndefined } from "../../../lang/records.shared.ts";
+import { setWithLimit } from "../../../lang/setWithLimit.shared.ts";
 import type { Undo } from "../../../lang/undo.shared.ts";
 import { isRecord } from "../../../lang/values.shared.ts";
 
@@ -62,9 +63,7 @@ function activate(serverId: string, tabUrl: string, options: ActivateTabOptions 
     pane.onActivateTabByUrl(tabUrl, options);
     return;
   }
-  queue.delete(serverId);
-  if (queue.size === PANE_QUEUE_LIMIT) queue.delete(queue.keys().next().value!);
-  queue.set(serverId, { tabUrl, options, queuedAt: Date.now() });
+  setWithLimit(queue, serverId, { tabUrl, options, queuedAt: Date.now() }, PANE_QUEUE_LIMIT);
 }
 
 function isText(value: unknown): value is string {

@@ -1,3 +1,4 @@
+import { setWithLimit } from "../../../lang/setWithLimit.shared.ts";
 import { HOME_TAB_ID } from "../../../servers/server.shared.ts";
 import { buildViewKey, type ViewIdentity } from "../../../servers/viewKey.shared.ts";
 import { normalizeWorkspaceNavigationUrl } from "../../../servers/workspaceUrls.shared.ts";
@@ -23,10 +24,8 @@ export const pendingMountNavigationByViewKey = new Map<string, { url: string; ex
 
 export function queueNavigationForPendingMount({ serverId, tabId, url }: DiscardedPage): void {
   const key = buildViewKey({ serverId, tabId });
-  const queue = pendingMountNavigationByViewKey;
-  queue.delete(key);
-  queue.set(key, { url, expiresAt: Date.now() + PENDING_MOUNT_NAVIGATION_TTL_MS });
-  if (queue.size > MAX_PENDING_MOUNT_NAVIGATIONS) queue.delete(queue.keys().next().value!);
+  const navigation = { url, expiresAt: Date.now() + PENDING_MOUNT_NAVIGATION_TTL_MS };
+  setWithLimit(pendingMountNavigationByViewKey, key, navigation, MAX_PENDING_MOUNT_NAVIGATIONS);
   // A tab opened in the background may be shown long after the queued navigation has expired.
   if (tabId !== HOME_TAB_ID) discardedPages.set(key, { serverId, tabId, url });
 }
