@@ -21,16 +21,21 @@ function setUp(t: TestContext) {
     return clips.setClipRecordingStateForFrame(from.frame, status === "none" ? null : state);
   }
 
-  function record(from = page): void {
+  /** The page captures for a clip, but has not reported any yet. */
+  function captureForClip(from = page): void {
     from.show();
     assert.ok(share("Window", from));
     from.reportCapture("active");
     assert.ok(grants.setScreenCapturePurposeForFrame(from.frame, "clip"));
+  }
+
+  function record(from = page): void {
+    captureForClip(from);
     assert.ok(report("recording 5", from));
   }
 
   const isProtected = ({ contents }: CapturingPage) => hasServerWebContentsActiveCapture(contents);
-  return { ...captures, report, record, isProtected };
+  return { ...captures, report, captureForClip, record, isProtected };
 }
 
 /** Reads what the pill and the tray show. */
@@ -82,20 +87,23 @@ test("shows a clip from its countdown until it is saved", (t) => {
 });
 
 test("only a clip that has something to save is shown after its capture", (t) => {
-  const { page, clips, report, record } = setUp(t);
-  for (const [last, shown] of [
-    ["none", ""],
+  const { page, clips, report, captureForClip } = setUp(t);
+  for (const [steps, shown] of [
+    ["recording 5, none", ""],
     ["countdown 0", ""],
     ["countdown 0, stop", "saving 0, after the capture"],
+    ["countdown 0, stop, none", ""],
+    ["stop", "saving 0, after the capture"],
+    ["stop, none", ""],
     ["paused 3", "saving 3, after the capture"],
   ] as const) {
-    record();
-    for (const step of last.split(", ")) {
+    captureForClip();
+    for (const step of steps.split(", ")) {
       if (step === "stop") clips.sendClipRecordingCommand("stop");
       else report(step);
     }
     page.reportCapture("tracked-stop");
-    assert.equal(readShown(), shown, last);
+    assert.equal(readShown(), shown, steps);
     report("none");
   }
 });

@@ -44,6 +44,8 @@ export class ClipRecordings {
   readonly #savingClips: SavingClips;
   readonly #cameraOnlyClip: CameraOnlyClip;
   #clipStopFallbackTimer: NodeJS.Timeout | undefined;
+  /** The page has reported that it has no clip, but still captures. */
+  #isOver = false;
   #releaseClipOwnerThrottlingHold: Undo = () => {};
 
   constructor(session: CaptureSession, stopper: ShareStopper, options: ClipRecordingsOptions) {
@@ -73,9 +75,11 @@ export class ClipRecordings {
     const { clips } = this.#session;
     const { activeClipRecording: lastReport, isClipStopRequested } = clips;
     const hasContent = lastReport !== null && lastReport.status !== "countdown";
+    const isFinishing = hasContent || (isClipStopRequested && !this.#isOver);
     clips.activeClipRecording = null;
+    this.#isOver = false;
     this.#clearClipStopFallbackTimer();
-    return { lastReport, isFinishing: hasContent || isClipStopRequested };
+    return { lastReport, isFinishing };
   }
 
   /** True while a clip is being saved, whether the pill shows it or not. */
@@ -117,6 +121,7 @@ export class ClipRecordings {
   }
 
   #handleCaptureReport(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
+    this.#isOver = state === null;
     if (!this.#session.clips.activeClipRecording) {
       // The page may still save a clip that it recorded beside the screen that it shares.
       const isOfEarlierClip = state === null || (state.status === "saving" && grant.purpose !== "clip");
