@@ -19,17 +19,6 @@ const CLIP_STOP_SAVING_REPORT_TIMEOUT = 8000;
 /** How long a page that saves the clip has to give up the capture. */
 const CLIP_STOP_FALLBACK_DELAY = 4000;
 
-/**
- * Reports do not name their clip, and a page can record one while it saves others. A report is about the first of these
- * clips that the page has.
- */
-const CLIPS_BY_REPORT = {
-  screen: ["captured", "savedUnseen", "savedInPill", "camera", "newCamera"],
-  camera: ["savedUnseen", "camera", "savedInPill", "newCamera"],
-  /** The end of a clip, which does not say whether it was one of the camera alone. */
-  end: ["captured", "savedUnseen", "camera", "savedInPill"],
-} as const;
-
 type ClipCommand = DesktopIpcArgs<"screen-sharing-overlay/clip-command">[0];
 
 interface ClipRecordingsOptions {
@@ -103,21 +92,24 @@ export class ClipRecordings {
     return page !== undefined && this.#handleReport(page, ...splitReport(report));
   }
 
+  /**
+   * Reports do not name their clip, and a page can record one while it saves others. A report is about the first of the
+   * page's clips that it fits.
+   */
   #handleReport(page: WebContents, state: ClipRecordingState | null, isCameraOnly: boolean): boolean {
     const { grant, clips } = this.#session;
-    const capture = grant?.owner === page && !isCameraOnly ? grant : undefined;
+    const isCapturing = grant?.owner === page && !isCameraOnly;
     const isNewCameraClip = isCameraOnly && state?.status !== "saving";
-    const reportCamera = () => this.#cameraOnlyClip.setGrantlessClipRecording(page, state);
-    /** Each returns true if the report was about that clip. */
-    const handlers = {
-      captured: () => capture !== undefined && this.#handleCaptureReport(capture, state),
-      savedUnseen: () => this.#savingClips.settleRetainedSavingClip(page, state) && !isNewCameraClip,
-      savedInPill: () => this.#savingClips.refreshSavingClipRow(page, state),
-      camera: () => clips.grantlessClipRecording?.page === page && reportCamera(),
-      newCamera: () => (isCameraOnly || !grant) && reportCamera(),
-    };
-    const kind = isCameraOnly ? "camera" : state ? "screen" : "end";
-    return CLIPS_BY_REPORT[kind].some((clip) => handlers[clip]()) || capture !== undefined;
+    const isRecordingCamera = clips.grantlessClipRecording?.page === page;
+    // The end of a clip does not say whether it was one of the camera alone.
+    const isAboutCamera = isRecordingCamera && (isCameraOnly || state === null);
+    // While nothing is captured, a page that records can only record its camera.
+    const canBeAboutCamera = isRecordingCamera || isCameraOnly || !grant;
+    if (isCapturing && this.#handleCaptureReport(grant, state)) return true;
+    if (this.#savingClips.settleRetainedSavingClip(page, state) && !isNewCameraClip) return true;
+    if (!isAboutCamera && this.#savingClips.refreshSavingClipRow(page, state)) return true;
+    if (canBeAboutCamera && this.#cameraOnlyClip.setGrantlessClipRecording(page, state)) return true;
+    return isCapturing;
   }
 
   #handleCaptureReport(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
