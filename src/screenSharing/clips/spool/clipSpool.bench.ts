@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { appendFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { app, type WebContents } from "electron";
 import { measureMedians } from "../../../../tests/support/medians.ts";
@@ -29,16 +30,19 @@ const SEND_CHUNKS = `
 
 type Append = (index: number, bytes: Uint8Array) => Promise<unknown>;
 
-/** Starts the spool. The returned function opens a page, and returns how that saves a chunk. */
-function startSpool(): (pageId: number) => Append {
+function startSpool() {
   const channels = new Map<string, (event: object, ...args: unknown[]) => Promise<boolean>>();
   const add = (name: string, handler: never) => void channels.set(name, handler);
   const runtime = { handle: add, on: add };
   installMainRuntime({ channels: runtime as never, listPages: () => [] });
-  createClipSpool().setupClipSpool();
-  return (id) => {
+  const spool = createClipSpool();
+  spool.setupClipSpool();
+  const pages: EventEmitter[] = [];
+  /** Returns how the page saves a chunk. */
+  const openPage = (id: number): Append => {
     const mainFrame = { processId: id, frameToken: "main" };
     const sender = Object.assign(new EventEmitter(), { id, mainFrame, isDestroyed: () => false });
+    pages.push(sender);
     const contents = sender as unknown as WebContents;
     const serverUrl = "https://acme.palvix.test/";
     registerPage({ contents, serverUrl, serverReference: serverUrl, tabId: HOME_TAB_ID });
@@ -48,6 +52,12 @@ function startSpool(): (pageId: number) => Append {
       if (!isSaved) throw new Error("The clip spool refused a chunk");
     };
   };
+  /** Resolves when the spool has written the last headers, which it otherwise does up to 5 s later. */
+  const closePages = async () => {
+    for (const page of pages) page.emit("destroyed");
+    while (spool.hasLiveTake()) await nextTurn();
+  };
+  return { openPage, closePages };
 }
 
 /**
@@ -76,11 +86,9 @@ async function measureLongestStall(run: () => Promise<unknown>): Promise<number>
 
 export default async function benchClipSpool() {
   const profile = mkdtempSync(join(tmpdir(), "zorbel-bench-"));
-  // Not earlier, because the spool writes its headers in the background.
-  process.once("exit", () => rmSync(profile, { recursive: true, force: true }));
   app.setPath("userData", profile);
   const page = new Worker(SEND_CHUNKS, { eval: true });
-  const openPage = startSpool();
+  const { openPage, closePages } = startSpool();
   const openPlainFile = (number: number): Append => {
     const file = join(profile, `plain-${number}.webm`);
     return (_index, bytes) => appendFile(file, bytes);
@@ -107,6 +115,8 @@ export default async function benchClipSpool() {
     (round) => measureLongestStall(() => sendChunks(openPlainFile(round + 1))),
   ]);
   await page.terminate();
+  await closePages();
+  rmSync(profile, { recursive: true });
   return [
     {
       name: "clip spool: saving 200 MB in chunks of 1 MB, against plain appends",
