@@ -73,6 +73,8 @@ const DISABLED_FEATURES = [
   "BackForwardCache",
   "HttpsUpgrades",
   "HttpsFirstBalancedModeAutoEnable",
+  // If a load is repeated at once, Chromium ignores the second one, and the page would count as loading for ever.
+  "IgnoreDuplicateNavs",
   // Electron disables it too.
   "LocalNetworkAccessChecks",
   "MediaRouter",

@@ -108,14 +108,21 @@ test("a load that is cancelled before it commits emits only 'did-stop-loading', 
   page.close();
 });
 
-test("a load that is replaced by another rejects with ERR_ABORTED", async () => {
-  const page = openPage();
-  const first = page.loadURL(`${server.origin}/`);
-  const second = page.loadURL(`${server.origin}/next`);
-  await assert.rejects(first, { code: "ERR_ABORTED", errno: -3 });
-  await second;
-  assert.equal(page.getTitle(), "Next");
-  page.close();
+test("a load that is replaced by another rejects with ERR_ABORTED, also if both have the same URL", async () => {
+  for (const [path, title] of [
+    ["/next", "Next"],
+    ["/", "First"],
+  ] as const) {
+    const page = openPage();
+    const stopped = waitFor(page, "did-stop-loading");
+    const first = page.loadURL(`${server.origin}/`);
+    const second = page.loadURL(server.origin + path);
+    await assert.rejects(first, { code: "ERR_ABORTED", errno: -3 });
+    await second;
+    await stopped;
+    assert.equal(page.getTitle(), title);
+    page.close();
+  }
 });
 
 test("only page-initiated navigations emit 'will-navigate'; preventing it keeps the document", async () => {
