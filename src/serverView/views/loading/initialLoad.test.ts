@@ -77,10 +77,19 @@ test("reports an initial load without an answer after a minute, and still shows 
   assert.deepEqual(takeEventNames(), LOADED);
   assert.deepEqual(page.calls, [LOAD]);
 
-  mount({ tabId: "slow document" }).emit("did-navigate", SERVER_URL, 200);
+  const slow = mount({ tabId: "slow document" });
+  slow.emit("did-navigate", SERVER_URL, 200);
+  // The user clicks a link that opens elsewhere, so its navigation is cancelled.
+  slow.startNavigation("https://example.com/");
   takeEvents();
   await advanceTime(MINUTE);
   assert.deepEqual(takeEvents(), []);
+
+  mount({ tabId: "document that breaks off" }).abortAfterCommit();
+  await advanceTime(600);
+  takeEvents();
+  await advanceTime(MINUTE);
+  assert.deepEqual(takeEventNames(), ["load-retry-exhausted"]);
 });
 
 test("reports a page as loaded whatever its status is", () => {
