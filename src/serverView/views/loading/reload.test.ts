@@ -19,6 +19,13 @@ test("reloads a page by its URL if a reload could send a form again, and leaves 
     "a failed page": [(page) => page.fail(-101, PAGE), `load ${PAGE}`],
     "a crashed page": [({ contents }) => Object.assign(contents, { isCrashed: () => true }), `load ${PAGE}`],
     "the answer to a form": [sendForm, `load ${PAGE}`],
+    "the answer to a form, after a click on a link to a heading": [
+      (page) => {
+        sendForm(page);
+        page.url = `${PAGE}#heading`;
+      },
+      `load ${PAGE}`,
+    ],
     "a blank page": [(page) => page.finishLoad("about:blank"), `load ${PAGE}`],
   };
   for (const [name, [change, call]] of Object.entries(cases)) {

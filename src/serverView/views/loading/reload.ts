@@ -88,9 +88,11 @@ function reloadWebContents(entry: WorkspaceViewEntry, { ignoreCache }: ReloadOpt
   const isInWorkspace = isWorkspaceNavigationUrlAllowed(webContents.getURL(), serverUrl);
   const hasFailed = isBlank(webContents) || webContents.isCrashed();
   leaveDocument(webContents, "reload", () => {
-    // A `reload()` would send a form again. A failure reaches the root page through the view's forwarded events.
-    if (hasFailed || isFormAnswer(webContents) || !isInWorkspace)
-      webContents.loadURL(entry.lastSeenUrl).catch(() => {});
+    // A failure reaches the root page through the view's forwarded events.
+    const load = (url: string) => webContents.loadURL(url).catch(() => {});
+    // `reload()` would send the form again, and `loadURL` would only scroll to a fragment.
+    if (isFormAnswer(webContents)) load(entry.lastSeenUrl.split("#")[0]!);
+    else if (hasFailed || !isInWorkspace) load(entry.lastSeenUrl);
     else webContents[ignoreCache ? "reloadIgnoringCache" : "reload"]();
   });
 }
