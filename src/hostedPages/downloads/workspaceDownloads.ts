@@ -89,12 +89,14 @@ export function createWorkspaceDownloads() {
     // A hidden popup's dialog would be as hidden, so the download is requested again without the popup.
     const canAsk = !popup && !isSaveDialogOpen();
     const isRepeatable = isHttpUrl(download.url) && !popup?.isPosted;
-    const outcome = canAsk ? "admitted" : divertFromSaveDialog(item, { ...download, fileName }, isRepeatable);
-    if (outcome === "refused") notify(fileName, "interrupted");
-    if (outcome === "admitted") {
+    if (!canAsk && isRepeatable) {
+      queuedDownloads.push({ ...download, fileName });
+      event.preventDefault();
+    } else if (canAsk || saveWithoutDialog(item)) {
       prepareSaveDialog(item, fileName);
       track(item, fileName);
     } else {
+      notify(fileName, "interrupted");
       event.preventDefault();
     }
     if (popup) setImmediate(startNextQueuedDownload);
@@ -108,27 +110,22 @@ export function createWorkspaceDownloads() {
     item.setSaveDialogOptions(isRenamed ? { title, defaultPath: join(folder, fileName) } : { title });
   }
 
-  function divertFromSaveDialog(
-    item: DownloadItem,
-    download: QueuedDownload,
-    isRepeatable: boolean,
-  ): "admitted" | "queued" | "refused" {
-    if (isRepeatable) {
-      queuedDownloads.push(download);
-      return "queued";
-    }
-    // A `blob:` or `data:` URL or a form's POST cannot be requested again, so the file is saved without asking.
+  /**
+   * For a `blob:` or `data:` URL or a form's POST, which cannot be requested again later. Returns false if the download
+   * must be refused.
+   */
+  function saveWithoutDialog(item: DownloadItem): boolean {
     if (isExecutableDownload(item.getFilename())) {
       logger.warn("Refused an executable download while a save sheet was open");
-      return "refused";
+      return false;
     }
     try {
       const reservedPaths = [...activeDownloads.keys()].map((active) => active.getSavePath());
       item.setSavePath(resolveUniqueDownloadPath(item.getFilename(), reservedPaths));
-      return "admitted";
+      return true;
     } catch (error) {
       logger.warn("Could not select a destination for a concurrent download", sanitizeErrorForLog(error));
-      return "refused";
+      return false;
     }
   }
 
