@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import type { WebContents, WebContentsView } from "electron";
+import { waitAtMost } from "../../lang/waitAtMost.ts";
 import { removePageView } from "../../rootWindow/pageFocus.ts";
 import { getLiveRootWindow } from "../../rootWindow/rootWindow.ts";
 import { findServerById } from "../../servers/serverIdentity.shared.ts";
@@ -77,11 +78,9 @@ function closePage(view: WebContentsView, contents: WebContents, maySave: boolea
 }
 
 /** Resolves once every page that has been unmounted so far is gone, or has used up its time to save. */
-export async function waitForClosingPages(): Promise<void> {
-  await new Promise((resolve) => {
-    setTimeout(resolve, WORKSPACE_TEARDOWN_GRACE_MS).unref();
-    Promise.allSettled([...closingPages.keys()].map((contents) => once(contents, "destroyed"))).then(resolve);
-  });
+export function waitForClosingPages(): Promise<void> {
+  const closed = [...closingPages.keys()].map((contents) => once(contents, "destroyed"));
+  return waitAtMost(Promise.allSettled(closed), WORKSPACE_TEARDOWN_GRACE_MS);
 }
 
 function clearPendingViewState(key: string): void {
