@@ -97,7 +97,7 @@ function commit(page: RequestingPage, action: DesktopAction | undefined): Commit
   return { success: true, committedType: action.type };
 }
 
-/** Revokes nothing: the page asks for this when the service has already rejected the session. */
+/** Does not revoke the account's own session: the page asks for this when the service has already rejected it. */
 async function disconnect(page: RequestingPage, payload: Disconnection): Promise<CommitResult> {
   assertAccountCanBeRemoved();
   assertNotSigningInAgain(payload.userHash);

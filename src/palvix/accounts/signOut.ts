@@ -58,7 +58,7 @@ export async function disconnectAccount(
   assertAccountCanBeRemoved();
   return withAccountWorkStopped(userHash, async () => {
     cancelPendingPalvixOAuth("Zorbel account disconnect started.");
-    // Removing the account would drop its pending login, and leave the sessions of the linked accounts active.
+    // Removing the account would drop its pending login, but not clear the partitions seeded for its linked accounts.
     const { pendingLogin } = getState().palvix;
     if (pendingLogin?.userHash === userHash) cancelPendingLogin(pendingLogin.pendingLoginId);
     await closeHeldMeetingBeforeRevocation([userHash]);
