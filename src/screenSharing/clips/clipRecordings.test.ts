@@ -187,7 +187,7 @@ test("a clip that is being saved leaves the pill to the next capture, but stays 
 });
 
 test("a report is about the clip that is recorded, and then about one that is still saved", (t) => {
-  const { page, clips, report, record, isProtected } = setUp(t);
+  const { page, clips, report, captureForClip, record, isProtected } = setUp(t);
   record();
   page.reportCapture("tracked-stop");
   record();
@@ -199,6 +199,14 @@ test("a report is about the clip that is recorded, and then about one that is st
   assert.equal(clips.isSaving, false);
   page.reportCapture("tracked-stop");
   assert.ok(!isProtected(page));
+
+  record();
+  page.reportCapture("tracked-stop");
+  captureForClip();
+  report("none");
+  clips.sendClipRecordingCommand("stop");
+  page.reportCapture("tracked-stop");
+  assert.equal(readShown(), "saving 0, after the capture", "only the earlier clip is over");
 });
 
 for (const isStoppedInPill of [true, false]) {

@@ -109,11 +109,11 @@ export class ClipRecordings {
     if (this.#savingClips.settleRetainedSavingClip(page, state) && !isNewCameraClip) return true;
     if (!isAboutCamera && this.#savingClips.refreshSavingClipRow(page, state)) return true;
     if (canBeAboutCamera && this.#cameraOnlyClip.setGrantlessClipRecording(page, state)) return true;
+    if (isCapturing && state === null) this.#isOver = true;
     return isCapturing;
   }
 
   #handleCaptureReport(grant: CaptureGrant, state: ClipRecordingState | null): boolean {
-    this.#isOver = state === null;
     if (!this.#session.clips.activeClipRecording) {
       // The page may still save a clip that it recorded beside the screen that it shares.
       const isOfEarlierClip = state === null || (state.status === "saving" && grant.purpose !== "clip");
@@ -138,6 +138,7 @@ export class ClipRecordings {
     const previous = clips.activeClipRecording;
     if (isDeepStrictEqual(state, previous)) return;
     clips.activeClipRecording = state;
+    this.#isOver = state === null;
     const isPaused = state?.status === "paused";
     if (isPaused !== (previous?.status === "paused")) this.#options.onPausedChange(isPaused);
     const beginsToSave = state?.status === "saving" && previous?.status !== "saving";
