@@ -78,6 +78,8 @@ test("reports an initial load without an answer after a minute, and still shows 
   assert.deepEqual(page.calls, [LOAD]);
 
   const slow = mount({ tabId: "slow document" });
+  slow.fail(-2);
+  await advanceTime(600);
   slow.emit("did-navigate", SERVER_URL, 200);
   // The user clicks a link that opens elsewhere, so its navigation is cancelled.
   slow.startNavigation("https://example.com/");
