@@ -223,9 +223,10 @@ test("closing several tabs closes the active one last and leaves those the user 
   await waitForTabs("");
 });
 
-test("navigating a home tab that is in a meeting opens a new tab instead", async () => {
+test("navigating a home tab that is in a meeting opens a new tab instead, or does nothing with unlessOccupied", async () => {
   await home.click("a", { text: "Meetings" });
   await joinMeeting(home);
+  await invoke("wcv/navigate", { tabId: HOME_TAB_ID, url: `${server.url}chats`, unlessOccupied: true });
   for (const url of [`${server.url}meetings/`, WORKSPACE_SERVERS[1]!.url, `${server.url}documents`]) {
     await invoke("wcv/navigate", { tabId: HOME_TAB_ID, url });
   }

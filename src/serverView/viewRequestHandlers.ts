@@ -93,7 +93,7 @@ export async function navigateView(
   request: DesktopIpcArgs<"wcv/navigate">[0],
   window: BrowserWindow,
 ): Promise<void> {
-  const { serverId, tabId, url } = request;
+  const { serverId, tabId, url, unlessOccupied } = request;
   const contents = getServerTabContents(request);
   const serverUrl = contents && getServerUrlByWebContentsId(contents.id);
   if (!contents || !serverUrl) return navigateServerWebContentsView(request);
@@ -106,7 +106,7 @@ export async function navigateView(
 
   // Any workspace link can target the home tab. Open it in another tab so that a meeting there survives.
   if (tabId === HOME_TAB_ID && isServerWebContentsOccupied(contents)) {
-    if (!isElsewhere) return;
+    if (!isElsewhere || unlessOccupied) return;
     routeInternalWorkspaceUrl(window, url, {
       fallbackServerUrl: serverUrl,
       preferredServerReference: serverId,

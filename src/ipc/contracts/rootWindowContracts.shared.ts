@@ -45,7 +45,14 @@ const mountRequest = () =>
 const boundsRequest = () => strictRecord({ serverId: id(), tabId: id(), bounds: viewBounds() });
 const reloadRequest = () =>
   strictRecord({ serverId: id(), tabId: id(), ignoreCache: z.optional(z.boolean()) });
-const navigationRequest = () => strictRecord({ serverId: id(), tabId: id(), url: httpUrl() });
+const navigationRequest = () =>
+  strictRecord({
+    serverId: id(),
+    tabId: id(),
+    url: httpUrl(),
+    /** For a navigation that the user did not ask for: does nothing if the home tab is in a call or holds a clip. */
+    unlessOccupied: z.optional(z.boolean()),
+  });
 const closeTabsRequest = () => strictRecord({ serverId: id(), keepTabId: z.optional(id()) });
 
 const menuItem = () =>

@@ -125,7 +125,7 @@ export class SyncRun {
     pageDispatch({ type: PALVIX_ADD_WORKSPACE, payload: { server } });
 
     if (!isHydrated || !existing || !needsHomeRenavigation(existing, navigation.lastPath)) return;
-    const home = { serverId, tabId: HOME_TAB_ID, url: navigation.lastPath };
+    const home = { serverId, tabId: HOME_TAB_ID, url: navigation.lastPath, unlessOccupied: true };
     if (this.#request.deferViewNavigation) this.#request.deferViewNavigation(home);
     else await invokeMain("wcv/navigate", home);
   }

@@ -174,7 +174,7 @@ test("a repaired workspace leaves its login page, and its sign-in screen closes"
   signOutOf("larkspur");
   await syncWorkspaces();
   assert.deepEqual(main.listRequests("wcv/navigate"), [
-    { serverId, tabId: "__home__", url: `${LARKSPUR}dashboard?userhash=mara` },
+    { serverId, tabId: "__home__", url: `${LARKSPUR}dashboard?userhash=mara`, unlessOccupied: true },
   ]);
   assert.deepEqual([findServer("larkspur").userLoggedIn, readShownLabel()], [true, "larkspur"]);
 });

@@ -135,7 +135,7 @@ function leaveLoginPage({ serverId, lastPath }: HydratedWorkspace): void {
   const window = getLiveRootWindow();
   const home = { serverId, tabId: HOME_TAB_ID };
   if (!window || !getServerTabContents(home)) return;
-  navigateView({ ...home, url: lastPath }, window).catch((error) =>
+  navigateView({ ...home, url: lastPath, unlessOccupied: true }, window).catch((error) =>
     logger.warn("Failed to reload a restored workspace", errorLogFields(error)),
   );
 }
