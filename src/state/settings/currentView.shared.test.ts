@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, beforeEach, mock, test } from "node:test";
 import type { Server } from "../../servers/server.shared.ts";
+import { getServerId } from "../../servers/serverIdentity.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
 import { desktopStore, dispatch, markStoreReady } from "../../store/store.shared.ts";
 import {
@@ -52,6 +53,17 @@ test("selects the next workspace when the current one is removed, or else the pr
     keep(left);
     assert.deepEqual([current(), last()], [{ url: urlOf(next) }, urlOf(next)], `${selected} of ${left}`);
   }
+});
+
+test("stays on a workspace that gets another address", () => {
+  const server: Server = { url: urlOf("b"), workspaceUserId: 2 };
+  const servers = [...listOf("a"), server, ...listOf("c")];
+  const selected = getServerId(server);
+  dispatch({ type: actions.SERVERS_LOADED, payload: { servers, selected } });
+  dispatch({ type: actions.PALVIX_ADD_WORKSPACE, payload: { server: { ...server, url: urlOf("renamed") } } });
+  const id = getServerId({ ...server, url: urlOf("renamed") });
+  assert.notEqual(id, selected);
+  assert.deepEqual([current(), last()], [{ url: id }, id]);
 });
 
 test("falls back to the last selected workspace, or else the first, when there is no neighbour", () => {

@@ -10,6 +10,7 @@ import {
   resolveSelectedServer,
 } from "../../servers/serverIdentity.shared.ts";
 import * as actions from "../../store/actions.shared.ts";
+import { isSameWorkspaceServer } from "../../store/servers/serversReducer.shared.ts";
 import { desktopStore, listen, rootStateAtom, watch } from "../../store/store.shared.ts";
 import { createPersistedAtom } from "./persistedAtom.shared.ts";
 
@@ -90,12 +91,18 @@ function getFallbackWorkspaceView(servers: Servers, lastSelectedServerUrl: strin
   return (server && toView(getServerId(server))) ?? "add-new-server";
 }
 
-/** If the current workspace was removed, returns the next remaining one in side bar order, or else the previous one. */
+/**
+ * If the current workspace was removed, returns the next remaining one in side bar order, or else the
+ * previous one. If it only got another address, and so another id, returns the workspace itself.
+ */
 function findReplacement(previousServers: Servers | undefined, servers: Servers): Server | undefined {
   const view = desktopStore.get(currentViewAtom);
   if (view === "add-new-server" || findMatchingServer(servers, view.url)) return undefined;
   const removed = findMatchingServer(previousServers, view.url);
   if (!previousServers || !removed) return undefined;
+  const moved = servers.find((server) => isSameWorkspaceServer(server, removed));
+  if (moved) return moved;
+
   const remainingIds = new Set(servers.map(getServerId));
   const isRemaining = (server: Server) => remainingIds.has(getServerId(server));
   const position = previousServers.indexOf(removed);

@@ -123,7 +123,8 @@ function reduceWorkspacesLoaded(
   return without(state, (server) => isPalvixWorkspaceServer(server) && isSynced(server) && !isListed(server));
 }
 
-function isSameWorkspaceServer(existing: Server, candidate: Server): boolean {
+/** A workspace that gets another address, and so another id, is still the same one. */
+export function isSameWorkspaceServer(existing: Server, candidate: Server): boolean {
   return (
     getServerId(existing) === getServerId(candidate) ||
     (Boolean(candidate.workspaceUserId) && existing.workspaceUserId === candidate.workspaceUserId) ||
