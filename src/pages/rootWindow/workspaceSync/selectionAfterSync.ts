@@ -1,3 +1,4 @@
+import type { Server } from "../../../servers/server.shared.ts";
 import { getServerId } from "../../../servers/serverIdentity.shared.ts";
 import {
   currentViewAtom,
@@ -6,27 +7,34 @@ import {
   referencesMatch,
 } from "../../../state/settings/currentView.shared.ts";
 import type { WorkspaceEntry } from "../../../store/accounts/accounts.shared.ts";
+import { isSameWorkspaceServer } from "../../../store/servers/serversReducer.shared.ts";
 import { desktopStore, getState } from "../../../store/store.shared.ts";
+import { returnServerIdAtom } from "../signIn/signInTargets.ts";
 import type { SyncSnapshot } from "./syncSnapshot.ts";
 
 /* Each `choose` function returns the id of the server to select, or undefined to leave the view as it is. */
 
 type Entries = readonly WorkspaceEntry[];
 
-/** Leaves the sign-in screen if the user was sent there by a workspace that is now signed in again. */
+/**
+ * Leaves the sign-in screen if the user was sent there by a workspace that is now signed in again, or that the account
+ * is no longer a member of. `reconnectTarget` is that workspace as it was before the sync changed the list.
+ */
 export function chooseRestoredSelection(
   snapshot: SyncSnapshot,
   restoredIds: ReadonlySet<string>,
+  reconnectTarget: Server | undefined,
 ): string | undefined {
-  const reference = desktopStore.get(lastSelectedServerUrlAtom);
-  const { servers } = getState();
-  const before = findMatchingServer(snapshot.servers, reference);
-  const wasSignedOut = before?.userLoggedIn === false;
-  const server = wasSignedOut ? before : findMatchingServer(servers, reference);
+  const { palvix, servers } = getState();
+  const server = reconnectTarget ?? findMatchingServer(servers, desktopStore.get(lastSelectedServerUrlAtom));
   if (!server) return undefined;
   const id = getServerId(server);
-  if (!(wasSignedOut || restoredIds.has(id)) || snapshot.isHidden(id)) return undefined;
-  return servers.some((live) => getServerId(live) === id && live.userLoggedIn) ? id : undefined;
+  if (!(reconnectTarget || restoredIds.has(id)) || snapshot.isHidden(id)) return undefined;
+  const live = servers.find((candidate) => isSameWorkspaceServer(candidate, server));
+  if (live) return live.userLoggedIn ? getServerId(live) : undefined;
+  // The user still needs the screen if the account itself was signed out, and leaving it would cancel a sign-in.
+  const isSignedIn = palvix.accounts.some(({ userHash }) => userHash === server.accountUserHash);
+  return isSignedIn && !palvix.isLoading ? desktopStore.get(returnServerIdAtom) : undefined;
 }
 
 export function chooseSelectionAfterSync(snapshot: SyncSnapshot, visible: Entries): string | undefined {

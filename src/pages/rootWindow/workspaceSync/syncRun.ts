@@ -10,6 +10,7 @@ import { PALVIX_ADD_WORKSPACE, PALVIX_WORKSPACES_LOADED } from "../../../store/a
 import { desktopStore } from "../../../store/store.shared.ts";
 import { invokeMain } from "../../kit/invokeMain.ts";
 import { pageDispatch, selectWorkspace } from "../pageDispatch.ts";
+import { reconnectTargetAtom } from "../signIn/signInTargets.ts";
 import { type AccountSyncResult, type FreshLogin, planAccountsToSync, syncAccount } from "./accountSync.ts";
 import { chooseRestoredSelection, chooseSelectionAfterSync } from "./selectionAfterSync.ts";
 import { SyncSnapshot } from "./syncSnapshot.ts";
@@ -65,6 +66,8 @@ export class SyncRun {
     }
     let hasFailed = seeding.hasFailed || results.some((result) => result.hasFailed);
 
+    // Read it first: the new lists can remove this workspace.
+    const reconnectTarget = desktopStore.get(reconnectTargetAtom);
     this.#publishLists(results, entries);
     for (const entry of visible) {
       if (!snapshot.isCurrent()) return false;
@@ -77,7 +80,7 @@ export class SyncRun {
     }
     if (!snapshot.isCurrent()) return false;
 
-    const selection = !freshLogin && this.#chooseSelection(visible);
+    const selection = !freshLogin && this.#chooseSelection(visible, reconnectTarget);
     if (selection) selectWorkspace(selection);
     return !hasFailed;
   }
@@ -130,9 +133,9 @@ export class SyncRun {
     else await invokeMain("wcv/navigate", home);
   }
 
-  #chooseSelection(visible: readonly WorkspaceEntry[]): string | undefined {
+  #chooseSelection(visible: readonly WorkspaceEntry[], reconnectTarget?: Server): string | undefined {
     return desktopStore.get(currentViewAtom) === "add-new-server"
-      ? chooseRestoredSelection(this.#snapshot, this.#restoredIds)
+      ? chooseRestoredSelection(this.#snapshot, this.#restoredIds, reconnectTarget)
       : chooseSelectionAfterSync(this.#snapshot, visible);
   }
 }

@@ -179,6 +179,38 @@ test("a repaired workspace leaves its login page, and its sign-in screen closes"
   assert.deepEqual([findServer("larkspur").userLoggedIn, readShownLabel()], [true, "larkspur"]);
 });
 
+test("a workspace's sign-in screen closes if it has moved or the account has left it, but not if the account is signed out", async (t) => {
+  const { main, memberships, syncWorkspaces } = await setUp(t);
+  main.handlers[RESOLVE] = (request) =>
+    request.userHash === "jonah" ? apiFailure(403, "REFRESH_TOKEN_EXPIRED") : confirm(request);
+  const [, tidewater] = memberships.mara;
+  for (const [label, ofMara, shown] of [
+    ["fjordline", memberships.mara, undefined],
+    ["larkspur", [createMembership(1, { subdomain: "renamed" }), tidewater!], "renamed"],
+    ["renamed", [tidewater!], "tidewater"],
+  ] as const) {
+    selectLastServer(findServer(label).id!);
+    setCurrentViewState("add-new-server");
+    memberships.mara = [...ofMara];
+    const syncing = syncWorkspaces();
+    signOutOf(label);
+    await syncing;
+    assert.ok(!listLabels().includes(label));
+    assert.equal(readShownLabel(), shown);
+  }
+});
+
+test("a workspace's sign-in screen stays open during a sign-in, even if the account has left the workspace", async (t) => {
+  const { memberships, syncWorkspaces } = await setUp(t);
+  selectLastServer(findServer("tidewater").id!);
+  signOutOf("tidewater");
+  memberships.mara.pop();
+  dispatch({ type: actions.PALVIX_LOGIN_REQUESTED });
+  await syncWorkspaces();
+  assert.ok(!listLabels().includes("tidewater"));
+  assert.equal(readShownLabel(), undefined);
+});
+
 test("a workspace gets three repairs in ten minutes, and any number after a fresh sign-in", async (t) => {
   const { main, syncWorkspaces, listLastSeeds, freshLogin } = await setUp(t);
   await syncWorkspaces();
