@@ -208,8 +208,8 @@ test("renews the token before it expires, on the same connection unless the user
 test("renews the token in time if the local clock is an hour ahead", async (t) => {
   const load = freshModules(import.meta.url, { only: /notifierSocket|serviceTime/ });
   const { NotifierSocket: Socket } = await load<typeof import("./notifierSocket.ts")>("./notifierSocket.ts");
-  const { synchronizeServiceTime } = await load<typeof import("../../palvix/tokens/serviceTime.ts")>(
-    "../../palvix/tokens/serviceTime.ts",
+  const { synchronizeServiceTime } = await load<typeof import("../../palvix/api/serviceTime.ts")>(
+    "../../palvix/api/serviceTime.ts",
   );
   t.mock.method(performance, "now", () => 0);
   const token = createAdaToken(1, { iat: ISSUED_AT - 3600, exp: ISSUED_AT - 3000 });

@@ -6,7 +6,7 @@ import { MAX_TIMEOUT_MS, MS_PER_MINUTE } from "../../lang/time.shared.ts";
 import { isBoundedString, tryParseJson } from "../../lang/values.shared.ts";
 import { getAccessTokenWorkspaceUser } from "../../palvix/api/accessTokenUser.shared.ts";
 import { getPalvixApiErrorStatus } from "../../palvix/api/apiErrors.shared.ts";
-import { getRemainingTokenMs } from "../../palvix/tokens/serviceTime.ts";
+import { getRemainingTokenMs } from "../../palvix/api/serviceTime.ts";
 import { lenient } from "./lenientFields.ts";
 import type { NotifierLog } from "./notifierRequests.ts";
 import type { NotifierTarget, TokenSource } from "./notifierTarget.ts";

@@ -6,9 +6,10 @@ import { getState } from "../../store/store.shared.ts";
 import { runPalvixApiCall } from "../api/apiErrors.shared.ts";
 import { palvixMainFetch } from "../api/apiRequest.ts";
 import { getAccountsDirect } from "../api/authSessions.ts";
+import { persistAndBroadcastMainAuthAction, type RequestingPage } from "../tokens/accountCommit.ts";
 import { getRefreshableAccounts, getStoredAccountForRefresh } from "../tokens/refreshableAccounts.ts";
 import { captureWorkspaceSeedAuthority } from "../tokens/seedAuthority.ts";
-import { persistAndBroadcastMainAuthAction, type RequestingPage } from "./accountCommit.ts";
+import { readQueuedSignOuts } from "../tokens/sessionRevocation.ts";
 import {
   captureAuthorities,
   getMainOwnedAuthCredential,
@@ -20,7 +21,6 @@ import {
   localAuthPersistenceFailed,
   signOutInProgress,
 } from "./requestFailures.ts";
-import { readQueuedSignOuts } from "./sessionRevocation.ts";
 
 type AccountsRequest = DesktopIpcArgs<"palvix/api-get-accounts">[0];
 

@@ -10,9 +10,9 @@ import {
   clearServerPartitions,
   getAccountDisconnectPartitions,
 } from "../partitions/storage/clearPartitions.ts";
+import { commitAccountAction, type RequestingPage } from "../tokens/accountCommit.ts";
 import { forgetRotatedAccessToken } from "../tokens/rotatedAccessTokens.ts";
 import { suspendWorkspaceAuthSeeding } from "../tokens/seedAuthority.ts";
-import { commitAccountAction, type RequestingPage } from "./accountCommit.ts";
 
 const logger = createLogger("palvix/ipc");
 

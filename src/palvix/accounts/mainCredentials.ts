@@ -1,9 +1,9 @@
 import { isValidatedPalvixAccessSession } from "../../palvixProtocol/sessionValidation.shared.ts";
 import { findAccount } from "../../store/accounts/accountList.shared.ts";
 import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
+import { getServiceTime } from "../api/serviceTime.ts";
 import { getStoredAccountForRefresh } from "../tokens/refreshableAccounts.ts";
 import { captureWorkspaceSeedAuthority } from "../tokens/seedAuthority.ts";
-import { getServiceTime } from "../tokens/serviceTime.ts";
 
 export type MainOwnedCredential = StoredAccount;
 

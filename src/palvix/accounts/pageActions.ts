@@ -13,14 +13,14 @@ import {
   PALVIX_LOGOUT,
 } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
-import { commitAccountAction, type RequestingPage } from "./accountCommit.ts";
+import { commitAccountAction, type RequestingPage } from "../tokens/accountCommit.ts";
+import { isBeingReplaced } from "../tokens/sessionRevocation.ts";
 import { type Disconnection, removeAccountLocally, withAccountWorkStopped } from "./accountRemoval.ts";
 import {
   countIdentityMatches,
   getCredentialOfListedUser,
   getMainOwnedAuthCredential,
 } from "./mainCredentials.ts";
-import { isBeingReplaced } from "./sessionRevocation.ts";
 
 const logger = createLogger("palvix/ipc");
 

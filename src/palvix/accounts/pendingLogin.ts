@@ -16,7 +16,7 @@ import {
   commitAccountAction,
   persistAndBroadcastMainAuthAction,
   type RequestingPage,
-} from "./accountCommit.ts";
+} from "../tokens/accountCommit.ts";
 import { abortAccountWork } from "./accountRemoval.ts";
 
 const logger = createLogger("palvix/ipc");

@@ -11,12 +11,13 @@ import {
 } from "../api/apiErrors.shared.ts";
 import { palvixMainFetch } from "../api/apiRequest.ts";
 import { refreshSessionWithRefreshToken, resolveSessionWithAccessToken } from "../api/authSessions.ts";
+import { persistAndBroadcastMainAuthAction, type RequestingPage } from "../tokens/accountCommit.ts";
 import { buildRotatedLineageAccounts } from "../tokens/lineageCommit.ts";
 import { getRefreshableAccounts, getStoredAccountForRefresh } from "../tokens/refreshableAccounts.ts";
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "../tokens/refreshLocks.ts";
 import { getRecentlyRotatedStoredSession, noteRotatedAccessToken } from "../tokens/rotatedAccessTokens.ts";
 import { captureWorkspaceSeedAuthority } from "../tokens/seedAuthority.ts";
-import { persistAndBroadcastMainAuthAction, type RequestingPage } from "./accountCommit.ts";
+import { isBeingReplaced, mayBeSameSession } from "../tokens/sessionRevocation.ts";
 import { getMainOwnedAuthCredential, type MainOwnedCredential } from "./mainCredentials.ts";
 import { cancelPendingLogin } from "./pendingLogin.ts";
 import {
@@ -26,7 +27,6 @@ import {
   type RequestFailure,
   signOutInProgress,
 } from "./requestFailures.ts";
-import { isBeingReplaced, mayBeSameSession } from "./sessionRevocation.ts";
 
 type SessionRequest = DesktopIpcArgs<"palvix/api-resolve-auth-session">[0];
 

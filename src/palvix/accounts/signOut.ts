@@ -12,9 +12,15 @@ import { getKnownOnboardingUserHashes } from "../onboarding/onboardingPartitions
 import { clearWorkspaceOnboardingSession } from "../onboarding/onboardingView.ts";
 import { clearAllWorkspaceSessions } from "../partitions/storage/clearPartitions.ts";
 import { cancelPendingPalvixOAuth } from "../signIn/browserSignIn.ts";
+import type { RequestingPage } from "../tokens/accountCommit.ts";
 import { queueAndDrainPalvixRevocations, type RevocationResult } from "../tokens/revocationQueue.ts";
 import { forgetRotatedAccessToken } from "../tokens/rotatedAccessTokens.ts";
-import type { RequestingPage } from "./accountCommit.ts";
+import {
+  getCredentialsForRevocation,
+  isBeingReplaced,
+  readQueuedSignOuts,
+  sessionsToRevoke,
+} from "../tokens/sessionRevocation.ts";
 import {
   commitSignOut,
   type Disconnection,
@@ -22,12 +28,6 @@ import {
   withAccountWorkStopped,
 } from "./accountRemoval.ts";
 import { cancelPendingLogin } from "./pendingLogin.ts";
-import {
-  getCredentialsForRevocation,
-  isBeingReplaced,
-  readQueuedSignOuts,
-  sessionsToRevoke,
-} from "./sessionRevocation.ts";
 
 const logger = createLogger("palvix/ipc");
 

@@ -14,7 +14,6 @@ import {
   isValidatedPalvixAccessSession,
 } from "../../palvixProtocol/sessionValidation.shared.ts";
 import type { StoredAccount } from "../../store/accounts/accounts.shared.ts";
-import { getRemainingTokenMs, getServiceTime, synchronizeServiceTime } from "../tokens/serviceTime.ts";
 import {
   createPalvixApiError,
   getPalvixApiErrorCode,
@@ -34,6 +33,7 @@ import {
   readBoundedPalvixJson,
   readPalvixApiErrorResponse,
 } from "./responseBodies.ts";
+import { getRemainingTokenMs, getServiceTime, synchronizeServiceTime } from "./serviceTime.ts";
 
 const logger = createLogger("palvix/api");
 

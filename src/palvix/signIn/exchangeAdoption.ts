@@ -1,8 +1,8 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { PALVIX_PENDING_LOGIN_STARTED } from "../../store/actions.shared.ts";
-import { commitAccountAction } from "../accounts/accountCommit.ts";
-import { sessionsToRevoke } from "../accounts/sessionRevocation.ts";
+import { commitAccountAction } from "../tokens/accountCommit.ts";
 import type { RevocableAccount } from "../tokens/revocationRules.ts";
+import { sessionsToRevoke } from "../tokens/sessionRevocation.ts";
 import { type ExchangeCode, takeUnadoptedAppAuthExchangeSession } from "./exchange/codeExchange.ts";
 import type { ExchangedSession, MintedSession } from "./exchange/exchangeResponse.ts";
 import type { PalvixOAuthRequest, PendingSignIns } from "./pendingSignIns.ts";

@@ -8,7 +8,7 @@ import { type Accounts, findAccount } from "../../store/accounts/accountList.sha
 import type { StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { PALVIX_ACCOUNTS_LOADED } from "../../store/actions.shared.ts";
 import { getState } from "../../store/store.shared.ts";
-import { commitAccountAction } from "../accounts/accountCommit.ts";
+import { commitAccountAction } from "./accountCommit.ts";
 import { getRefreshableAccounts } from "./refreshableAccounts.ts";
 import { noteRotatedAccessToken } from "./rotatedAccessTokens.ts";
 

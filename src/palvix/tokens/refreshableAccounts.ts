@@ -4,7 +4,7 @@ import { isValidatedPalvixAccessSession } from "../../palvixProtocol/sessionVali
 import { type Accounts, findAccount } from "../../store/accounts/accountList.shared.ts";
 import type { PalvixState, StoredAccount } from "../../store/accounts/accounts.shared.ts";
 import { getState } from "../../store/store.shared.ts";
-import { getServiceTime } from "./serviceTime.ts";
+import { getServiceTime } from "../api/serviceTime.ts";
 
 const MIN_REMAINING_ACCESS_TOKEN_MS = 2 * MS_PER_MINUTE;
 

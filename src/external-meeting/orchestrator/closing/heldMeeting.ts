@@ -1,5 +1,5 @@
 import { createLogger } from "../../../logging/logger.shared.ts";
-import { getRemainingTokenMs } from "../../../palvix/tokens/serviceTime.ts";
+import { getRemainingTokenMs } from "../../../palvix/api/serviceTime.ts";
 import { select } from "../../../store/store.shared.ts";
 import { isWorkspaceIdentityCurrent } from "../../api/currentWorkspace.ts";
 import { areWorkspaceIdentitiesEqual, type WorkspaceIdentity } from "../../api/workspaceIdentity.ts";

@@ -4,7 +4,7 @@ import {
   getAccessTokenWorkspaceUser,
   WorkspaceAccessTokenIdentityError,
 } from "../../../palvix/api/accessTokenUser.shared.ts";
-import { getRemainingTokenMs } from "../../../palvix/tokens/serviceTime.ts";
+import { getRemainingTokenMs } from "../../../palvix/api/serviceTime.ts";
 import { fetchFreshAccountToken } from "../../api/accountToken.ts";
 import {
   CLOSE_MEETING,

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
-import { synchronizeServiceTime } from "../../../palvix/tokens/serviceTime.ts";
+import { synchronizeServiceTime } from "../../../palvix/api/serviceTime.ts";
 import { createAccessToken, ISSUED_AT } from "../../../testing/accounts/tokenFixtures.ts";
 import type { Take } from "./take.ts";
 import { TokenRefresh } from "./tokenRefresh.ts";

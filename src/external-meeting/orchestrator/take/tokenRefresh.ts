@@ -2,7 +2,7 @@ import { BackgroundTimer } from "../../../lang/backgroundTimer.ts";
 import { MS_PER_MINUTE } from "../../../lang/time.shared.ts";
 import { createLogger } from "../../../logging/logger.shared.ts";
 import { WorkspaceAccessTokenIdentityError } from "../../../palvix/api/accessTokenUser.shared.ts";
-import { getRemainingTokenMs } from "../../../palvix/tokens/serviceTime.ts";
+import { getRemainingTokenMs } from "../../../palvix/api/serviceTime.ts";
 import { fetchFreshAccountToken } from "../../api/accountToken.ts";
 import type { AudioCaptureWindow } from "../../capture/audioCaptureWindow.ts";
 import type { StopReason } from "./stopReasons.ts";

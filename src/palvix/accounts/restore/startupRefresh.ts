@@ -10,12 +10,12 @@ import { getState } from "../../../store/store.shared.ts";
 import { isDefinitiveRefreshRejection } from "../../api/apiErrors.shared.ts";
 import { palvixMainFetch } from "../../api/apiRequest.ts";
 import { refreshSessionWithRefreshToken } from "../../api/authSessions.ts";
+import { commitAccountAction } from "../../tokens/accountCommit.ts";
 import { commitRotatedAccountLineage } from "../../tokens/lineageCommit.ts";
 import { getStoredAccountForRefresh } from "../../tokens/refreshableAccounts.ts";
 import { getAccountRefreshLockKey, runExclusiveAccountRefresh } from "../../tokens/refreshLocks.ts";
-import { commitAccountAction } from "../accountCommit.ts";
+import { isBeingReplaced } from "../../tokens/sessionRevocation.ts";
 import { captureAuthorities } from "../mainCredentials.ts";
-import { isBeingReplaced } from "../sessionRevocation.ts";
 
 const logger = createLogger("palvix/seedOnStartup");
 

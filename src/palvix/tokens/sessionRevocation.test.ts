@@ -25,7 +25,7 @@ function completeSignIn(zorbel: Zorbel, account: SignedInAccount): void {
 }
 
 async function drainRevocations(zorbel: Zorbel): Promise<void> {
-  const queue = await zorbel.load<typeof import("../tokens/revocationQueue.ts")>(
+  const queue = await zorbel.load<typeof import("./revocationQueue.ts")>(
     "../palvix/tokens/revocationQueue.ts",
   );
   await queue.retryPendingPalvixRevocations();

@@ -9,7 +9,7 @@ import type { PalvixState } from "../../store/accounts/accounts.shared.ts";
 import type { ActionOf } from "../../store/actionPayloads.shared.ts";
 import type { DesktopAction } from "../../store/actions.shared.ts";
 import { dispatch, getState } from "../../store/store.shared.ts";
-import { queuePalvixRevocationsDurably } from "../tokens/revocationQueue.ts";
+import { queuePalvixRevocationsDurably } from "./revocationQueue.ts";
 import { sessionsToRevoke } from "./sessionRevocation.ts";
 
 const logger = createLogger("palvix/ipc");

@@ -13,7 +13,7 @@ import {
   PALVIX_PENDING_LOGIN_CANCELLED,
   PALVIX_PENDING_LOGIN_STARTED,
 } from "../../store/actions.shared.ts";
-import type { RevocableAccount } from "../tokens/revocationRules.ts";
+import type { RevocableAccount } from "./revocationRules.ts";
 
 const logger = createLogger("palvix/ipc");
 
