@@ -72,28 +72,31 @@ test("after a quit on the sign-in screen, the workspace used last is shown", asy
   );
 });
 
-test("an administrator's workspace stays hidden if it was an account's, even after a sign-out, and otherwise returns", async (t) => {
+test("an administrator's workspace stays hidden while the account that has hidden it is signed in", async (t) => {
+  const [ofJonah, foreign] = [workspaceUrl({ label: "emberoak" }), workspaceUrl({ label: "fjordline" })];
   const tokens = { accessToken: "access", refreshToken: "refresh", expiresAt: 1 };
-  const account = { ...tokens, userHash: "ada", email: "ada@x.example" };
-  const serverId = buildPalvixServerId(7, known)!;
-  const workspace = {
-    serverId,
-    accountUserHash: "ada",
-    chatUrl: known,
+  const accounts = ["ada", "jonah"].map((userHash) => ({
+    ...tokens,
+    userHash,
+    email: `${userHash}@x.example`,
+  }));
+  const workspaces = [known, ofJonah].map((chatUrl, index) => ({
+    serverId: buildPalvixServerId(7 + index, chatUrl)!,
+    accountUserHash: accounts[index]!.userHash,
+    chatUrl,
     serverUrl: "",
     displayUrl: "",
-  };
+  }));
   markStoreReady();
-  dispatch({ type: PALVIX_ACCOUNTS_LOADED, payload: { accounts: [account] } });
-  const loaded = { workspaces: [workspace as WorkspaceEntry], syncedUserHashes: ["ada"] };
+  dispatch({ type: PALVIX_ACCOUNTS_LOADED, payload: { accounts } });
+  const loaded = { workspaces: workspaces as WorkspaceEntry[], syncedUserHashes: ["ada", "jonah"] };
   dispatch({ type: PALVIX_WORKSPACES_LOADED, payload: loaded });
-  dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: serverId });
-  dispatch({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "ada" } });
-  const foreign = workspaceUrl(WORKSPACES[2]!);
-  dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload: foreign });
-  await start(t, { Hidden: known, Managed: managed, Foreign: foreign }, []);
+  for (const payload of [...workspaces.map(({ serverId }) => serverId), foreign])
+    dispatch({ type: SIDE_BAR_REMOVE_SERVER_CLICKED, payload });
+  dispatch({ type: PALVIX_ACCOUNT_DISCONNECTED, payload: { userHash: "jonah" } });
+  await start(t, { Hidden: known, Managed: managed, OfJonah: ofJonah, Foreign: foreign }, []);
   assert.deepEqual(
     getState().servers.map(({ url }) => url),
-    [managed, foreign],
+    [managed, ofJonah, foreign],
   );
 });

@@ -3,18 +3,15 @@ import { readBoundedJsonObjectFile } from "../../platform/files/configurationFil
 import { findManagedServersFile } from "../../platform/managedFiles/managedFile.ts";
 import { type ManagedServer, mergeServers, normalizeServerConfiguration } from "../../servers/managedList.ts";
 import type { Server } from "../../servers/server.shared.ts";
-import {
-  findServerByReference,
-  getServerId,
-  tryResolvePalvixWorkspaceUrl,
-} from "../../servers/serverIdentity.shared.ts";
+import { findServerByReference, getServerId } from "../../servers/serverIdentity.shared.ts";
 import {
   currentViewAtom,
   findMatchingServer,
   lastSelectedServerUrlAtom,
 } from "../../state/settings/currentView.shared.ts";
+import { selectRestorableWorkspaces } from "../../store/accounts/hiddenWorkspaces.shared.ts";
 import { SERVERS_LOADED } from "../../store/actions.shared.ts";
-import { desktopStore, dispatch, getState } from "../../store/store.shared.ts";
+import { desktopStore, dispatch, getState, select } from "../../store/store.shared.ts";
 
 const logger = createLogger("servers/main");
 
@@ -45,8 +42,7 @@ async function loadManagedServers(): Promise<ManagedServer[] | null> {
 function applyManagedServers(managed: readonly ManagedServer[] | null): void {
   if (!managed) return;
   const { servers: known, palvix } = getState();
-  // The ids outlast a sign-out, unlike `hiddenWorkspaces`.
-  const hiddenUrls = palvix.hiddenWorkspaceIds.map(tryResolvePalvixWorkspaceUrl);
+  const hiddenUrls = select(selectRestorableWorkspaces).map(({ chatUrl }) => chatUrl);
   const { servers, managedChanged } = mergeServers(
     known,
     managed.filter(({ url }) => !hiddenUrls.includes(url)),
