@@ -83,10 +83,15 @@ export function resolveServerUrlForWindowOpen(opener: WebContents, targetUrl: st
   );
 }
 
-/** Shows the workspace, and the tab if one is given, and moves the focus there. Doesn't reveal the window. */
-export function switchToWorkspace(serverReference: string, tabId?: string): void {
+/** Selects the workspace, and the tab if one is given. Doesn't reveal the window. */
+export function selectWorkspaceTab(serverReference: string, tabId?: string): void {
   dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverReference });
   if (tabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverReference, tabId } });
+}
+
+/** Selects the workspace, and the tab if one is given, reveals the window and moves the focus there. */
+export function switchToWorkspace(serverReference: string, tabId?: string): void {
+  selectWorkspaceTab(serverReference, tabId);
   dispatch({ type: WORKSPACE_VIEW_FOCUS_REQUESTED, payload: { url: serverReference, view: "server" } });
 }
 

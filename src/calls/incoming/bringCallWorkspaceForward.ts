@@ -1,7 +1,6 @@
 import { createLogger } from "../../logging/logger.shared.ts";
 import { revealRootWindowForUserActivation } from "../../rootWindow/visibility.ts";
-import { SERVER_TAB_ACTIVATED, SIDE_BAR_SERVER_SELECTED } from "../../store/actions.shared.ts";
-import { dispatch } from "../../store/store.shared.ts";
+import { selectWorkspaceTab } from "../../serverView/serverReferences.ts";
 import {
   getServerReferenceByWebContentsId,
   getTabIdByWebContentsId,
@@ -13,9 +12,7 @@ const logger = createLogger("notifications/incoming-call");
 export function bringCallWorkspaceForward(pageId: number): void {
   const serverReference = getServerReferenceByWebContentsId(pageId);
   if (!serverReference) return;
-  dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverReference });
-  const tabId = getTabIdByWebContentsId(pageId);
-  if (tabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverReference, tabId } });
+  selectWorkspaceTab(serverReference, getTabIdByWebContentsId(pageId));
   revealRootWindowForUserActivation().catch((error) =>
     logger.warn("Failed to reveal Zorbel for the accepted call", error),
   );

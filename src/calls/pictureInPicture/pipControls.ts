@@ -7,8 +7,7 @@ import { isRootWindowInTerminalDrain } from "../../lifecycle/closeGate.ts";
 import { placeWindow } from "../../rootWindow/placeWindow.ts";
 import { getRootWindow } from "../../rootWindow/rootWindow.ts";
 import { revealWindow } from "../../rootWindow/visibility.ts";
-import { SERVER_TAB_ACTIVATED, SIDE_BAR_SERVER_SELECTED } from "../../store/actions.shared.ts";
-import { dispatch } from "../../store/store.shared.ts";
+import { selectWorkspaceTab } from "../../serverView/serverReferences.ts";
 import { countPipPress } from "../../workspaceContents/mediaControlInput.ts";
 import {
   getServerReferenceByWebContentsId,
@@ -116,10 +115,7 @@ async function expand(window: BrowserWindow | undefined): Promise<boolean> {
   const opener = findPipOpener(window);
   const serverUrl = opener && getServerReferenceByWebContentsId(opener.id);
   const tabId = opener && getTabIdByWebContentsId(opener.id);
-  if (serverUrl && tabId) {
-    dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverUrl });
-    dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl, tabId } });
-  }
+  if (serverUrl && tabId) selectWorkspaceTab(serverUrl, tabId);
   revealWindow(rootWindow);
   if (!window.isDestroyed()) window.close();
   return true;

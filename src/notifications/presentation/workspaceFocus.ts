@@ -20,14 +20,10 @@ import { findMeetingTab } from "../../serverView/routing/workspaceRouting.ts";
 import {
   getKnownServers,
   getWorkspaceReference,
+  selectWorkspaceTab,
   switchToWorkspace,
 } from "../../serverView/serverReferences.ts";
-import {
-  SERVER_TAB_ACTIVATED,
-  SERVER_TAB_ADDED,
-  SIDE_BAR_SERVER_SELECTED,
-  WORKSPACE_VIEW_FOCUS_REQUESTED,
-} from "../../store/actions.shared.ts";
+import { SERVER_TAB_ADDED, WORKSPACE_VIEW_FOCUS_REQUESTED } from "../../store/actions.shared.ts";
 import { dispatch } from "../../store/store.shared.ts";
 import { type NotificationRegistry, notificationRegistry } from "../notificationRegistry.ts";
 import { getSourceTabId, type NotificationSource } from "../notificationSource.ts";
@@ -76,9 +72,8 @@ function requestFocus(reference: string): void {
 /** Selects the tab, or a new one for the URL if `existingTabId` is undefined. Returns its id. */
 function selectTab(reference: string, existingTabId: string | undefined, tabUrl: string): string {
   const tabId = existingTabId ?? randomUUID();
-  dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: reference });
-  if (existingTabId) dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: reference, tabId } });
-  else dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl, tabId } });
+  selectWorkspaceTab(reference, existingTabId);
+  if (!existingTabId) dispatch({ type: SERVER_TAB_ADDED, payload: { serverUrl: reference, tabUrl, tabId } });
   return tabId;
 }
 

@@ -2,11 +2,8 @@ import { createRandomId } from "../../../lang/randomId.shared.ts";
 import { tryParseUrl } from "../../../lang/urls.shared.ts";
 import { HOME_TAB_ID, type ServerTab } from "../../../servers/server.shared.ts";
 import { findServerByReference } from "../../../servers/serverIdentity.shared.ts";
-import {
-  SERVER_TAB_ACTIVATED,
-  SERVER_TAB_ADDED,
-  SIDE_BAR_SERVER_SELECTED,
-} from "../../../store/actions.shared.ts";
+import { selectWorkspaceTab } from "../../../serverView/serverReferences.ts";
+import { SERVER_TAB_ADDED } from "../../../store/actions.shared.ts";
 import { dispatch, select } from "../../../store/store.shared.ts";
 import {
   getAllWebContents,
@@ -32,11 +29,8 @@ export function openMeetingTab(
   const shownIn =
     findExternalMeetingTab(serverId, meetingHash) ??
     (isHomeShowingMeeting(serverId, meetingHash) ? HOME_TAB_ID : undefined);
-  dispatch({ type: SIDE_BAR_SERVER_SELECTED, payload: serverId });
-  if (shownIn) {
-    dispatch({ type: SERVER_TAB_ACTIVATED, payload: { serverUrl: serverId, tabId: shownIn } });
-    return undefined;
-  }
+  selectWorkspaceTab(serverId, shownIn);
+  if (shownIn) return undefined;
   const tabId = createRandomId();
   const scope = isLiveMeeting ? "?meetingScope=live_meeting" : "";
   const tabUrl = `${origin}/meetings/${encodeURIComponent(meetingHash)}${scope}#transcription`;
