@@ -25,16 +25,18 @@ export function chooseRestoredSelection(
   restoredIds: ReadonlySet<string>,
   reconnectTarget: Server | undefined,
 ): string | undefined {
+  const reference = desktopStore.get(lastSelectedServerUrlAtom);
   const { palvix, servers } = getState();
-  const server = reconnectTarget ?? findMatchingServer(servers, desktopStore.get(lastSelectedServerUrlAtom));
+  const before = reconnectTarget ?? findMatchingServer(snapshot.servers, reference);
+  const wasSignedOut = before?.userLoggedIn === false;
+  const server = wasSignedOut ? before : findMatchingServer(servers, reference);
   if (!server) return undefined;
   const id = getServerId(server);
-  if (!(reconnectTarget || restoredIds.has(id)) || snapshot.isHidden(id)) return undefined;
+  if (!(wasSignedOut || restoredIds.has(id)) || snapshot.isHidden(id)) return undefined;
   const live = servers.find((candidate) => isSameWorkspaceServer(candidate, server));
   if (live) return live.userLoggedIn ? getServerId(live) : undefined;
-  // The user still needs the screen if the account itself was signed out, and leaving it would cancel a sign-in.
-  const isSignedIn = palvix.accounts.some(({ userHash }) => userHash === server.accountUserHash);
-  return isSignedIn && !palvix.isLoading ? desktopStore.get(returnServerIdAtom) : undefined;
+  // Leaving the screen would cancel a sign-in.
+  return palvix.isLoading ? undefined : desktopStore.get(returnServerIdAtom);
 }
 
 export function chooseSelectionAfterSync(snapshot: SyncSnapshot, visible: Entries): string | undefined {

@@ -183,11 +183,11 @@ test("a workspace's sign-in screen closes if it has moved or the account has lef
   const { main, memberships, syncWorkspaces } = await setUp(t);
   main.handlers[RESOLVE] = (request) =>
     request.userHash === "jonah" ? apiFailure(403, "REFRESH_TOKEN_EXPIRED") : confirm(request);
-  const [, tidewater] = memberships.mara;
+  const [larkspur] = memberships.mara;
   for (const [label, ofMara, shown] of [
     ["fjordline", memberships.mara, undefined],
-    ["larkspur", [createMembership(1, { subdomain: "renamed" }), tidewater!], "renamed"],
-    ["renamed", [tidewater!], "tidewater"],
+    ["tidewater", [larkspur!, createMembership(2, { subdomain: "renamed" })], "renamed"],
+    ["renamed", [larkspur!], "larkspur"],
   ] as const) {
     selectLastServer(findServer(label).id!);
     setCurrentViewState("add-new-server");
