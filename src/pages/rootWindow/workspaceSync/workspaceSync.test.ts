@@ -177,6 +177,13 @@ test("a repaired workspace leaves its login page, and its sign-in screen closes"
     { serverId, tabId: "__home__", url: `${LARKSPUR}dashboard?userhash=mara`, unlessOccupied: true },
   ]);
   assert.deepEqual([findServer("larkspur").userLoggedIn, readShownLabel()], [true, "larkspur"]);
+
+  signOutOf("larkspur");
+  setCurrentViewState("add-new-server");
+  const syncing = syncWorkspaces();
+  dispatch({ type: actions.WORKSPACE_VIEW_USER_LOGGED_IN, payload: { url: serverId, userLoggedIn: true } });
+  await syncing;
+  assert.equal(readShownLabel(), "larkspur", "signed in again by itself during the sync");
 });
 
 test("a workspace's sign-in screen closes if it has moved or the account has left it, but not if the account is signed out", async (t) => {
