@@ -114,10 +114,10 @@ export class TestViewPage {
   }
 
   /** Aborts the load after the document has started to arrive. */
-  abortAfterCommit(): void {
-    this.url = SERVER_URL;
-    this.emit("did-navigate", SERVER_URL);
-    this.emit("did-fail-load", -3, "ERR_ABORTED", SERVER_URL, true);
+  abortAfterCommit(url = SERVER_URL): void {
+    this.url = url;
+    this.emit("did-navigate", url);
+    this.emit("did-fail-load", -3, "ERR_ABORTED", url, true);
     this.#rejectLoad(-3);
     this.isLoading = false;
     this.emit("did-stop-loading");

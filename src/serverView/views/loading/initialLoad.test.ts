@@ -87,11 +87,13 @@ test("reports an initial load without an answer after a minute, and still shows 
   await advanceTime(MINUTE);
   assert.deepEqual(takeEvents(), []);
 
-  mount({ tabId: "document that breaks off" }).abortAfterCommit();
-  await advanceTime(600);
-  takeEvents();
-  await advanceTime(MINUTE);
-  assert.deepEqual(takeEventNames(), ["load-retry-exhausted"]);
+  for (const url of [SERVER_URL, `${SERVER_URL}redirected`]) {
+    mount({ tabId: `document at ${url} that breaks off` }).abortAfterCommit(url);
+    await advanceTime(600);
+    takeEvents();
+    await advanceTime(MINUTE);
+    assert.deepEqual(takeEventNames(), ["load-retry-exhausted"], url);
+  }
 });
 
 test("reports a page as loaded whatever its status is", () => {

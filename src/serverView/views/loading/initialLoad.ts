@@ -68,7 +68,8 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     clearTimeout(recovery.answerTimer);
     // The user can already use the page while its images load. If a link then opens in the browser, no event tells
     // that its navigation was cancelled.
-    if (!isBlank(entry.webContents) && !isOriginalLoadTargetCurrent(recovery)) return;
+    const isReload = url === entry.webContents.getURL();
+    if (!isBlank(entry.webContents) && !isReload && !isOriginalLoadTargetCurrent(recovery)) return;
     // Does not stop the load: on a slow network, a late answer then still replaces the error screen.
     recovery.answerTimer = setTimeout(reportLoadRecoveryExhausted, ANSWER_TIMEOUT_MS, entry, UNANSWERED_LOAD);
   });
