@@ -7,8 +7,11 @@ import { explainFailures } from "./explainFailures.ts";
 
 /** Some tests start the whole application several times while other tests keep the machine busy. */
 const TEST_TIMEOUT_MS = 120_000;
-/** A test that starts the whole application keeps one to two cores busy. */
-const FILES_AT_ONCE = Math.ceil(0.75 * availableParallelism());
+/**
+ * A test that starts the whole application keeps one to two cores busy. With less of the machine, it would miss
+ * time limits that are right for a user.
+ */
+const FILES_AT_ONCE = Math.ceil(availableParallelism() / 2);
 
 const files = process.argv.slice(2);
 // The test files' processes inherit it.
