@@ -155,7 +155,7 @@ test("the find bar counts and steps through matches, and leaves the last one sel
     await assertAccessible(bar);
   }
 
-  await automation.pages.input(bar.id, { type: "keyDown", key: "Escape" }).catch(() => {});
+  await automation.pages.input(bar.id, { type: "keyDown", key: "Escape" });
   await waitUntilClosed(bar);
   await page.waitFor(`String(getSelection()) === "QUOKKA"`);
   assert.equal((await describeWindow()).focusedPage, page.id);

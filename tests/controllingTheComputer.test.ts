@@ -166,7 +166,7 @@ test("macOS keeps the indicator out of the agent's screenshots", async () => {
 test("each of the user's stops, and a crash of the indicator, ends a running helper and holds further commands", async () => {
   const { automation } = application;
   const stops: Record<string, (indicator: Page) => Promise<unknown>> = {
-    link: (indicator) => indicator.click("a").catch(() => {}),
+    link: (indicator) => indicator.click("a"),
     key: () => automation.shortcuts.press(KILL_SWITCH),
     tray: async () => (await findTrayMenu()).pick("stopComputerControl"),
     toolbar: () => pickFromToolbar("Stop Zorbel AI"),

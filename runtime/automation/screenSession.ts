@@ -73,10 +73,7 @@ async function pressKey(input: PageInput): Promise<void> {
     if (input.type === "keyDown") pressAccelerator(BaseWindow.getFocusedWindow(), toKeyboardInput(input));
     return;
   }
-  await sendInput(contents.id, input).catch((error) => {
-    // If a key closed the page, sending the rest of the keystroke fails.
-    if (!contents.isDestroyed()) throw error;
-  });
+  await sendInput(contents.id, input);
   if (input.type === "keyDown") noticeList(contents);
 }
 

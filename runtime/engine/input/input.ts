@@ -53,6 +53,15 @@ export class Input {
   }
 
   async send(event: PageInput): Promise<void> {
+    try {
+      await this.#dispatch(event);
+    } catch (error) {
+      // An event that closes its page has arrived, but Chromium may not have answered it yet.
+      if (!this.#page.isClosed) throw error;
+    }
+  }
+
+  async #dispatch(event: PageInput): Promise<void> {
     if (event.type === "text") await this.#page.devtools.send("Input.insertText", { text: event.text });
     else if ("key" in event) await this.#pressKey(event);
     else if (event.type === "press") await this.#pressWithoutMouse(event);
