@@ -207,3 +207,38 @@ test("does not retry a refused redirect, and a reload then restarts the initial 
     reloadServerWebContentsView(tab());
   }
 });
+
+test("a refused redirect leaves a page alone only if a link in it led there", async () => {
+  const cases: Record<string, [act: (page: TestViewPage) => void, isReported: boolean]> = {
+    "a link, while images load": [
+      (page) => {
+        page.emit("dom-ready");
+        page.startNavigation(`${SERVER_URL}redirect`);
+      },
+      false,
+    ],
+    "a reload": [
+      (page) => {
+        page.emit("dom-ready");
+        page.startNavigation(SERVER_URL);
+      },
+      true,
+    ],
+    "a script, before the document is ready": [
+      (page) => {
+        page.startNavigation(`${SERVER_URL}redirect`);
+        page.emit("dom-ready");
+      },
+      true,
+    ],
+  };
+  for (const [tabId, [act, isReported]] of Object.entries(cases)) {
+    const page = mount({ tabId });
+    page.url = SERVER_URL;
+    page.emit("did-navigate", SERVER_URL, 200);
+    act(page);
+    takeEvents();
+    endInitialLoadRecoveryForRefusedRedirect(page.contents, { reportFailure: true });
+    assert.deepEqual(takeEventNames(), isReported ? ["load-retry-exhausted"] : [], tabId);
+  }
+});

@@ -34,6 +34,8 @@ interface InitialLoadRecovery {
   readonly loadTargetUrl: string;
   latestMainFrameNavigationUrl: string;
   reloadCount: number;
+  /** True once the document has emitted 'dom-ready', unless it has broken off. */
+  isPageReady: boolean;
   loadRetryTimer?: ReturnType<typeof setTimeout>;
   answerTimer?: ReturnType<typeof setTimeout>;
   stop(): void;
@@ -48,6 +50,7 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     loadTargetUrl: entry.lastSeenUrl,
     latestMainFrameNavigationUrl: entry.lastSeenUrl,
     reloadCount: 0,
+    isPageReady: false,
     stop() {
       clearTimeout(recovery.loadRetryTimer);
       clearTimeout(recovery.answerTimer);
@@ -69,11 +72,21 @@ export function startInitialLoad(entry: WorkspaceViewEntry): void {
     // The user can already use the page while its images load. If a link then opens in the browser, no event tells
     // that its navigation was cancelled.
     const isReload = url === entry.webContents.getURL();
-    if (!isBlank(entry.webContents) && !isReload && !isOriginalLoadTargetCurrent(recovery)) return;
+    if (!isBlank(entry.webContents) && !isReload && !isOriginalLoadTargetCurrent(recovery)) {
+      // Otherwise a refused redirect would count as a failure of this page.
+      if (recovery.isPageReady) recovery.stop();
+      return;
+    }
     // Does not stop the load: on a slow network, a late answer then still replaces the error screen.
     recovery.answerTimer = setTimeout(reportLoadRecoveryExhausted, ANSWER_TIMEOUT_MS, entry, UNANSWERED_LOAD);
   });
-  page.on("did-navigate", () => clearTimeout(recovery.answerTimer));
+  page.on("did-navigate", () => {
+    recovery.isPageReady = false;
+    clearTimeout(recovery.answerTimer);
+  });
+  page.on("dom-ready", () => {
+    recovery.isPageReady = true;
+  });
   page.on("did-finish-load", () => {
     // An error page emits this too.
     if (!isBlank(entry.webContents)) recovery.stop();
@@ -98,6 +111,7 @@ function loadTarget({ entry, loadTargetUrl: url }: InitialLoadRecovery): void {
 
 /** One failure can emit several events. Only the first counts. */
 function handleLoadFailure(recovery: InitialLoadRecovery, transientError: LoadError | undefined): void {
+  recovery.isPageReady = false;
   if (!transientError) recovery.stop();
   else if (!recovery.loadRetryTimer) scheduleRecoveryReload(recovery, transientError);
 }
