@@ -41,7 +41,7 @@ function alertAbout({ type, data }: Frame, { userHash, contents }: WorkspacePage
   }
 }
 
-/** Connects to the service, and calls `update` with the page's new contents after each event. */
+/** Connects to the service, and calls `update` whenever the page's contents have changed there. */
 export function followMember(page: WorkspacePage, update: (contents: WorkspaceContents) => void): void {
   // Of a workspace's tabs, only the one that holds the lock alerts the user.
   let isAlerting = false;
@@ -53,19 +53,20 @@ export function followMember(page: WorkspacePage, update: (contents: WorkspaceCo
 
   async function refresh(): Promise<void> {
     const contents = await read<WorkspaceContents>("contents");
-    if (contents) update(contents);
+    if (contents && JSON.stringify(contents) !== JSON.stringify(page.contents)) update(contents);
   }
 
-  function connect(isReconnect: boolean): void {
+  function connect(): void {
     const socket = new WebSocket(`wss://${location.host}/ws/page`, "palvix-page-v1");
-    if (isReconnect) socket.onopen = refresh;
+    // The contents may have changed while there was no connection.
+    socket.onopen = refresh;
     socket.onmessage = ({ data }) => {
       const frame: Frame = JSON.parse(data);
       if (frame.type.startsWith("meeting:ring")) return handleCallFrame(frame);
       if (isAlerting) alertAbout(frame, page);
       void refresh();
     };
-    socket.onclose = () => setTimeout(connect, RECONNECT_MS, true);
+    socket.onclose = () => setTimeout(connect, RECONNECT_MS);
   }
-  connect(false);
+  connect();
 }
