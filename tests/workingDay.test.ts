@@ -214,10 +214,13 @@ async function recordClip(day: Day, page: Page): Promise<void> {
   assert.equal(day.service.clips.list("larkspur").length, 1);
 }
 
-async function transcribeZoomCall({ setMicrophoneUsers, answerCard, hear }: Day): Promise<void> {
+async function transcribeZoomCall({ setMicrophoneUsers, answerCard, shownPage, hear }: Day): Promise<void> {
   setMicrophoneUsers("Zoom");
   await answerCard("Zoom · Transcribe with Zorbel?", "Transcribe");
   await hear(1);
+  // The transcription does not wait for the meeting's page, which must have loaded before the network goes down.
+  const page = await shownPage("?meetingScope=live_meeting");
+  await page.waitFor("document.readyState === 'complete'");
 }
 
 /** The transcription goes on, and a workspace without a page tells what it missed. */
