@@ -38,12 +38,21 @@ async function leaveCall(state: string): Promise<void> {
 /** A longer step would be taken for a sleep, after which the notifiers wait anew. */
 const CLOCK_STEP_MS = 15 * MS_PER_SECOND;
 
-/** Lets time pass until a notifier without a connection has given up, after 90 seconds. */
-const waitForNotifierToGiveUp = (description: string, hasGivenUp: () => unknown) =>
-  waitFor(description, async () => {
-    await fetch(clock!, { method: "POST", body: String(CLOCK_STEP_MS) });
+const isNotifierConnected = (workspace: string) =>
+  [...service.notifier.connections].some(
+    ({ label, authentications }) => label === workspace && authentications > 0,
+  );
+
+/** Lets time pass until a workspace's notifier has given up, after 90 seconds without a connection. */
+const waitForNotifierToGiveUp = (workspace: string, hasGivenUp: () => unknown) => {
+  const others = ["larkspur", "tidewater", "emberoak"].filter((label) => label !== workspace);
+  return waitFor(`the notifier of ${workspace} to give up`, async () => {
+    // The others need real time to connect.
+    if (others.every(isNotifierConnected))
+      await fetch(clock!, { method: "POST", body: String(CLOCK_STEP_MS) });
     return hasGivenUp();
   });
+};
 
 /** Visits the other workspaces, and leaves them for longer than their pages are kept. */
 async function leaveOtherWorkspaces(): Promise<void> {
@@ -158,7 +167,7 @@ test("a failed page reloads as soon as its workspace's notifier can connect agai
   await selectWorkspace("Larkspur");
   const restore = service.injectFault({ host: "larkspur.palvix.test" }, { kind: "reset" });
   service.notifier.disconnect("larkspur");
-  await waitForNotifierToGiveUp("Larkspur's notifier to give up", () =>
+  await waitForNotifierToGiveUp("larkspur", () =>
     /disconnected too long[^}]*larkspur/.test(application.output),
   );
   await window.click('button[aria-label="Reload"]');
@@ -170,7 +179,7 @@ test("a failed page reloads as soon as its workspace's notifier can connect agai
 test("pages come back when their notifiers fail, and when they are not loaded on demand", async () => {
   const restore = service.injectFault({ host: "tidewater.palvix.test", path: "/ws" }, { kind: "reset" });
   service.notifier.disconnect("tidewater");
-  await waitForNotifierToGiveUp("Tidewater's page", () => countPages("tidewater"));
+  await waitForNotifierToGiveUp("tidewater", () => countPages("tidewater"));
   assert.equal(await countPages("emberoak"), 0);
   service.member("emberoak").send({ type: "error", data: { key: "FORBIDDEN_ACCESS" } });
   await waitFor("Ember & Oak's page", () => countPages("emberoak"));
