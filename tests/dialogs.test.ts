@@ -195,7 +195,7 @@ test("Force Reload clears the caches, and the page's sign-in data only if asked 
     await dialog.click("button", { text: button });
     await waitUntilClosed();
     if (button !== "Cancel")
-      await workspace.waitFor(`!("isOld" in window) && location.protocol === "https:"`);
+      await workspace.waitFor(`!("isOld" in window) && document.documentElement.dataset.zorbelAppRendered`);
     return waitFor("the page's storage", () => workspace.evaluate(STORED).catch(() => undefined));
   }
   assert.deepEqual(await choose("Cancel"), [true, true, true]);

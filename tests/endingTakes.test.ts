@@ -91,6 +91,8 @@ const { application, service, root, passTime, waitForCard, answerCard, hear, wai
 
 async function startTake() {
   await root.click("button.transcribe");
+  // Moving the clock would make a take fail that is still starting.
+  await root.waitFor(`document.querySelector(".transcription").dataset.live === "true"`);
   return hear(0.5);
 }
 

@@ -37,7 +37,8 @@ async function joinMeeting(page: Page): Promise<void> {
 async function expectNewDocument(page: Page, act: () => Promise<unknown>): Promise<void> {
   const loadedAt = await page.evaluate("performance.timeOrigin");
   await act();
-  await page.waitFor(`performance.timeOrigin !== ${loadedAt} && document.querySelector(".side")`);
+  const isLoaded = `document.readyState === "complete" && document.querySelector(".side")`;
+  await page.waitFor(`performance.timeOrigin !== ${loadedAt} && ${isLoaded}`);
 }
 
 test("asks before closing, navigating or reloading a tab in a meeting; a reload ends it", async () => {

@@ -46,6 +46,8 @@ test("a second click on a link shows the open tab, and a link to another chat sw
   await application.shownPage({ url: `${REGIONAL}inbox?state=unread` });
   await application.startSecondInstance(`${OWN}chats/studio`);
   const chat = await application.shownPage({ url: `${REGIONAL}chats/studio` });
+  // A page that still loads would load the other chat too.
+  await chat.waitFor("document.readyState === 'complete'");
   await chat.evaluate("globalThis.isSameDocument = true");
   const pageCount = await countPages();
 

@@ -63,7 +63,7 @@ test("Reload reloads a workspace that is not shown", async () => {
 test("a page can save when its workspace is hidden", async () => {
   const page = await application.page(LARKSPUR);
   // Chromium may close a page that is still loading without 'pagehide'.
-  await page.waitFor("document.documentElement.dataset.zorbelAppRendered");
+  await page.waitFor("document.readyState === 'complete'");
   await page.evaluate(`addEventListener("pagehide", () => localStorage.setItem("draft", "Dear all"))`);
   await pick(LARKSPUR, "Hide from Sidebar");
   await waitFor("the page to close", async () =>

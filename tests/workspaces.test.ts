@@ -61,7 +61,8 @@ test("a tab never shows its URL as the title, and its page can save when it is c
   const home = await shownPage(LARKSPUR);
   await window.click('button[aria-label="New tab"]');
   await waitForTabs("Inbox *");
-  const tab = await application.shownPage(({ id }) => id !== home.id && id !== window.id);
+  const tab = await application.shownPage(({ id, title }) => id !== home.id && title.includes("Inbox"));
+  await tab.waitFor("document.readyState === 'complete'");
   await tab.evaluate(`document.title = ""`);
   await application.page(({ id, title }) => id === tab.id && !title.includes("Inbox"));
   // The root page handles a view's events in order, so it has seen the title once it has saved this URL.

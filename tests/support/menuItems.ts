@@ -68,14 +68,17 @@ export function testMenuItems(application: Application, platform: keyof typeof P
     await home.waitFor("document.documentElement.dataset.zorbelAppRendered");
     menu = createMenuDriver(application, isMac ? "application" : { window: (await readWindow()).id });
 
+    // Until the web app runs, the application asks before it leaves a page that has received a key.
+    const waitForWebApp = (condition: string) =>
+      home.waitFor(`${condition} && document.documentElement.dataset.zorbelAppRendered`);
     await home.click("a", { text: "Documents" });
-    await home.waitFor(`location.pathname === "/documents"`);
+    await waitForWebApp(`location.pathname === "/documents"`);
     await press(`${primary}+,`);
-    await home.waitFor(`location.pathname === "/settings"`);
+    await waitForWebApp(`location.pathname === "/settings"`);
     await press(keys.back);
-    await home.waitFor(`location.pathname !== "/settings"`);
+    await waitForWebApp(`location.pathname !== "/settings"`);
     await press(keys.forward);
-    await home.waitFor(`location.pathname === "/settings"`);
+    await waitForWebApp(`location.pathname === "/settings"`);
 
     await home.click("input[name=role]");
     const role = `document.querySelector("input[name=role]").value`;
