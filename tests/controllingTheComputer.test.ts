@@ -223,6 +223,9 @@ test("refuses commands while another program holds the kill switch, and new requ
   const requests = (await home()).evaluate(
     `${twice}.then(async (answers) => [...answers, await Zorbel.requestComputerControlAccess()].map(({ canceled, error }) => canceled ?? error))`,
   );
+  await waitForMessageBox();
+  // A page's messages arrive in order, so the second request is there once a later one is answered.
+  await execute({ action: "screenshot" });
   await answer("Cancel");
   assert.deepEqual(await requests, [
     true,
