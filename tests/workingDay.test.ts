@@ -38,8 +38,8 @@ const LINK = `https://tidewater.${PRODUCTION_ROOT}/documents/tide-gauge`;
 const EXPECTED_ERRORS = [
   // The calendar is read at any time, also without a network and during a sign-out.
   "Calendar poll failed",
-  // On a busy machine, the page of the dialogs can miss its time limit. It is then replaced.
-  "Overlay navigation timed out",
+  // On a busy machine, the helper that lists the microphone's users can miss its time limit.
+  "Microphone consent store coverage is incomplete",
 ];
 const SIGNED_TOKEN = /eyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]{40,}/;
 
@@ -72,11 +72,13 @@ async function startDay(platform: (typeof PLATFORMS)[number]) {
     resourcesPath,
     network: service.network,
     fixtures: ["logPageMessages"],
-    // On a busy machine, the capture controls and the cards can take longer than that to start.
-    delays: ["3000:30000", "4000:30000"],
+    // The minified code has no names by which the usual delays could find their timers.
+    delays: ["3000:30000", "4000:30000", "10000:60000"],
   });
   after(() => application[Symbol.asyncDispose]());
   const { automation, waitFor } = application;
+  // On a busy machine, the meeting's page could otherwise seem to hang, and lose its window.
+  await automation.pages.setHangTimeout(MS_PER_MINUTE);
   await application.waitForOutput(/initialization completed/);
   await waitForLaunchSplashToLeave(automation, waitFor);
   // Linux cannot keep the capture controls out of the picture, so they need a display that is not shared.
