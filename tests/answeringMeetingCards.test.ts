@@ -4,8 +4,8 @@ import { waitForDialog } from "./support/dialog.ts";
 import { simulateMicrophoneUsers } from "./support/media/microphoneUsers.ts";
 import { startSignedIn } from "./support/signedIn.ts";
 
-/** On a busy machine, the page of the cards can take longer than 4 s to start. Reminders come after 5 minutes. */
-const delays = ["4000:30000:FloatingWindow", "300000:500:scheduleRemindLater"];
+/** Reminders come after 5 minutes. */
+const delays = ["300000:500:scheduleRemindLater"];
 
 async function start(platform: "darwin" | "win32") {
   const { appPath, use } = simulateMicrophoneUsers({ after });

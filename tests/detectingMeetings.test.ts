@@ -4,11 +4,8 @@ import { createCardDriver } from "./support/cards.ts";
 import { simulateMicrophoneUsers } from "./support/media/microphoneUsers.ts";
 import { type SignedInOptions, startSignedIn } from "./support/signedIn.ts";
 
-/** On a busy machine, the page of the cards can take longer than 4 s to start. */
-const delays = ["4000:30000:FloatingWindow"];
-
 async function start(options: SignedInOptions) {
-  const application = await startSignedIn({ ...options, delays });
+  const application = await startSignedIn(options);
   return { application, ...createCardDriver(application) };
 }
 

@@ -12,8 +12,8 @@ import { createUser } from "./support/user.ts";
 
 const LIT_DOTS = `document.querySelectorAll("#dots > [data-lit]").length`;
 
-/** On a busy machine, the page of the cards can take longer than 4 s to start, and a card must last over 20 s. */
-const delays = ["4000:30000:FloatingWindow", "15000-20000:60000:armExpiry"];
+/** On a busy machine, a card must last over 20 s. */
+const delays = ["15000-20000:60000:armExpiry"];
 
 async function start(platform: "darwin" | "win32") {
   const service = await startService();

@@ -6,7 +6,6 @@ import { startCapturing } from "./support/media/capturing.ts";
 test("Linux: the camera floats in the clip, is dragged and paused, and the clip ends with it", async () => {
   const { application, automation, playground, user, waitForPicker, waitForPillToGo } = await startCapturing({
     platform: "linux",
-    delays: ["8000:80000:FloatingWindow"],
   });
   const { page } = playground;
   const findBubble = async () =>

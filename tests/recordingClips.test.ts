@@ -68,7 +68,10 @@ test("the user opens the recorder in the tray, and pauses, resumes and saves the
 
 test("a recorder that ignores Stop loses the capture, and saves the clip", async () => {
   const { playground, recordScreen, waitForPanel, waitForLabel, waitForContent, waitForPillToGo, listClips } =
-    await start({ delays: ["8000:3000:armClipStopFallback"] });
+    await start({
+      // On a busy machine, the page can take longer than 1.5 s to confirm that it has lost the capture.
+      delays: ["8000:3000:armClipStopFallback", "1500:30000:requestStopActiveScreenShare"],
+    });
   await playground.click("ignore-stop");
   await playground.click("record-clip");
   await recordScreen();
@@ -95,10 +98,7 @@ test("a clip of the camera alone has no pill, and is stopped in the tray", async
 });
 
 test("a clip that the disk cannot take goes on, and shows the camera where the bubble floats", async () => {
-  const { application, page, playground, waitForPicker, waitForPanel, waitForContent } = await start({
-    // The camera bubble has 8 s to appear.
-    delays: ["8000:30000:FloatingWindow"],
-  });
+  const { application, page, playground, waitForPicker, waitForPanel, waitForContent } = await start();
   blockSpool(application);
   await playground.click("record-clip");
   await page.click(".clip-panel button", { text: "Screen and camera" });

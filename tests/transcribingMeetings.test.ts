@@ -19,12 +19,9 @@ const CUT_OFF_TEXTS = `[...document.querySelectorAll(".title, .subtitle")]
   .filter((text) => text.scrollHeight > text.clientHeight || text.scrollWidth > text.clientWidth)
   .map((text) => text.innerText)`;
 
-/** On a busy machine, the page of the cards can take longer than 4 s to start. */
-const delays = ["4000:30000:FloatingWindow"];
-
 async function start(platform: StartOptions["platform"]) {
   const microphone = createToneFile(MICROPHONE_PITCH);
-  const application = await startSignedIn({ platform, microphone, delays });
+  const application = await startSignedIn({ platform, microphone });
   const user = createUser(application);
   const root = await user.rootPage();
   return {

@@ -73,8 +73,6 @@ const application = await startApplication({
   packaged: true,
   resourcesPath: machine,
   fixtures: ["hurryUpdateTimers"],
-  // On a busy machine, the capture controls can take longer than that to start.
-  delays: ["3000:30000:FloatingWindow"],
   environment,
   prepare,
 });

@@ -26,7 +26,10 @@ export interface StartOptions {
   readonly environment?: Readonly<Record<string, string>>;
   /** Scripts in tests/fixtures/ that the main process runs first, such as "logPageMessages". */
   readonly fixtures?: readonly string[];
-  /** Changes to the timers of the main process, such as "10000:200". See tests/fixtures/changeDelay.ts. */
+  /**
+   * Changes to the timers of the main process, such as "10000:200", which take precedence over `PATIENCE`. See
+   * tests/fixtures/changeDelay.ts.
+   */
   readonly delays?: readonly string[];
   /** Maps the service's host names to the local service. Pass `service.network`. */
   readonly network?: RuntimeSettings["network"];
@@ -48,6 +51,18 @@ export interface StartOptions {
 export type PageMatch = string | RegExp | Partial<PageDescription> | ((page: PageDescription) => boolean);
 
 const START_WITHIN_MS = 20_000;
+
+/** On a busy machine, the application's own pages can take longer to start than a user would wait. */
+const PATIENCE = [
+  // The capture controls, the cards and the camera.
+  "3000:30000:new FloatingWindow",
+  "4000:30000:new FloatingWindow",
+  "8000:30000:new FloatingWindow",
+  // The page of the dialogs.
+  "10000:60000:loadOverlayPage",
+  // The root page.
+  "20000:60000:startTimer",
+];
 
 /** The animation would lengthen every start by half a second, and slow down the other tests. */
 const STILL_SPLASH = /* js */ `
@@ -99,7 +114,7 @@ function createEnvironment(
   { environment, fixtures = [], delays = [] }: StartOptions,
 ): Record<string, string> {
   const { PATH = "", LANG = "C.UTF-8", ZORBEL_CHROMIUM = "" } = process.env;
-  const preloads = [...fixtures, ...(delays.length > 0 ? ["changeDelay"] : [])].map(
+  const preloads = [...fixtures, "changeDelay"].map(
     (name) => `--import=${new URL(`../fixtures/${name}.ts`, import.meta.url)}`,
   );
   return {
@@ -109,7 +124,8 @@ function createEnvironment(
     TMPDIR: tmpdir(),
     DISPLAY: ":0",
     HOME: home,
-    ...(preloads.length > 0 && { NODE_OPTIONS: preloads.join(" "), CHANGE_DELAY: delays.join() }),
+    NODE_OPTIONS: preloads.join(" "),
+    CHANGE_DELAY: [...delays, ...PATIENCE].join(),
     ...environment,
   };
 }

@@ -1,7 +1,7 @@
 import type { Application } from "./application.ts";
 import type { Page } from "./page.ts";
 
-/** On a busy machine, the overlay can need the 10 s after which its page is replaced, and as long again. */
+/** On a busy machine, the page of the dialogs can take long to start. */
 const DIALOG_WITHIN_MS = 60_000;
 
 /**

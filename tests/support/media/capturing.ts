@@ -4,9 +4,6 @@ import { openPlayground } from "../playground.ts";
 import { startSignedIn } from "../signedIn.ts";
 import { createUser } from "../user.ts";
 
-/** A busy machine can need more than the 3 s that the pill has to appear, or the 10 s that the dialogs have. */
-const PATIENT = ["3000:30000:FloatingWindow", "10000:60000:loadOverlayPage"];
-
 /** The picker takes input half a second after it has preselected a source. */
 const PICKER_TAKES_INPUT = `(() => {
   const sources = document.querySelector(".sources:has(img)");
@@ -23,7 +20,11 @@ export function createCaptureDriver(application: Application) {
 
   return {
     /** Waits until the picker shows previews and takes input. */
-    waitForPicker: () => waitForDialog(application, PICKER_TAKES_INPUT),
+    async waitForPicker() {
+      // On a busy machine, the previews can take as long again as the picker itself.
+      await waitForDialog(application);
+      return waitForDialog(application, PICKER_TAKES_INPUT);
+    },
     async waitForPill() {
       const pill = await application.page("capture-pill.html");
       const window = await waitFor("the pill", async () => {
@@ -38,8 +39,8 @@ export function createCaptureDriver(application: Application) {
 }
 
 /** Starts the signed-in application with the playground in front, to share the screen or record clips. */
-export async function startCapturing({ delays = [], ...options }: StartOptions) {
-  const application = await startSignedIn({ ...options, delays: [...PATIENT, ...delays] });
+export async function startCapturing(options: StartOptions) {
+  const application = await startSignedIn(options);
   const { automation, waitFor } = application;
   const playground = await openPlayground(application);
 
